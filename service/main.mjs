@@ -1,0 +1,20 @@
+#!/usr/bin/env node
+// node service/main.mjs [--port N] [--data DIR] [--fresh]
+// Starts the service, prints where it answers and runs until it is asked to end.
+
+import { parseArgs } from "node:util";
+import { startService } from "./service.mjs";
+
+const { values } = parseArgs({
+    options: { port: { type: "string", default: "0" }, data: { type: "string" }, fresh: { type: "boolean", default: false } },
+});
+
+const service = await startService({ port: Number(values.port), data: values.data, fresh: values.fresh });
+console.log(JSON.stringify({ origin: service.origin, ca: service.ca, link: `${service.origin}/link` }));
+
+for (const signal of ["SIGTERM", "SIGINT"]) {
+    process.once(signal, async () => {
+        await service.stop();
+        process.exit(0);
+    });
+}

@@ -1,0 +1,109 @@
+// The other side of every conversation: what the tests see and do, and what a person does with say.mjs.
+
+import { setTimeout as pause } from "node:timers/promises";
+import { Answer, anyone, isNamed, refuse } from "./http.mjs";
+import { approvePairing } from "./pairing.mjs";
+
+const calls = ["requests", "request", "script", "push", "revoke", "reset", "signIn", "approve"];
+
+/** The same calls over the network: a POST to /_peer/NAME with the argument as JSON. The service listens on this machine only. */
+export const peerRoutes = {
+    "GET S/_peer/requests": anyone(({ peer }) => peer.requests()),
+    "POST S/_peer/{call}": anyone(async ({ peer, path, body }) =>
+        calls.includes(path.call) ? await peer[path.call](body ?? undefined) ?? null : refuse(404, `There are ${calls.join(", ")}.`)),
+};
+
+export class Peer {
+    #world;
+    #seen = [];
+    #waiting = [];
+    #scripts = [];
+
+    constructor(world) {
+        this.#world = world;
+    }
+
+    /** The last requests, oldest first; with a name such as "POST A/sessions", only those. */
+    requests(name) {
+        return this.#seen.filter((request) => !name || isNamed(name, request.method, request.path));
+    }
+
+    /** The next request of this name that nobody has taken yet: at once when it was made already, else when it comes. */
+    request(name) {
+        const made = this.requests(name).find((request) => !request.taken);
+        if (made) {
+            made.taken = true;
+            return Promise.resolve(made);
+        }
+        return new Promise((resolve) => this.#waiting.push({ name, resolve }));
+    }
+
+    /**
+     * Answers requests named `on` in place of the service: with `status`, `headers` and `body` (a value becomes JSON),
+     * after `delay` milliseconds, `times` times. `cut: true` closes the connection unanswered, `cut: 20` after 20 bytes of the body.
+     */
+    script({ on, times = 1, status = null, headers = {}, body = null, delay = 0, cut = false }) {
+        this.#scripts.push({ on, times, status, headers, body, delay, cut });
+    }
+
+    /** Takes the token of every device of this person, or of everybody. */
+    revoke(username) {
+        this.#world.removeDevices((device) => !username || device.username === username);
+    }
+
+    /** A token for a new device, without a code. */
+    signIn({ as, name = "Test PC", platform = "WINDOWS" }) {
+        const { device, token } = this.#world.addDevice(this.#world.account(as).username, { name, platform });
+        return { token, device: device.id };
+    }
+
+    /** What a person does on the /link page. */
+    approve({ code, as }) {
+        approvePairing(this.#world, code, as);
+    }
+
+    reset() {
+        this.#world.reset();
+        this.#seen = [];
+        this.#scripts = [];
+    }
+
+    /** Notes a request, and gives the scripted answer when there is one. */
+    async answerInstead({ request, device, query, headers, body }, url, response) {
+        const { authorization, ...others } = headers;      // A token has no place in what people print.
+        const seen = {
+            method: request.method, path: url.pathname, query: Object.fromEntries(query), headers: others,
+            body: Buffer.isBuffer(body) ? { bytes: body.length } : body, by: device?.username ?? null, device: device?.id ?? null, taken: false,
+        };
+        this.#note(seen);
+        const script = this.#scripts.find(({ on }) => isNamed(on, seen.method, seen.path));
+        if (!script) return null;
+        if (--script.times === 0) this.#scripts.splice(this.#scripts.indexOf(script), 1);
+        if (script.delay) await pause(script.delay);
+        const answer = scriptedAnswer(script);
+        if (script.cut === false) return answer;
+        if (script.cut !== true) {
+            response.writeHead(answer.status, { ...answer.headers, "content-type": answer.type, "content-length": answer.body.length });
+            await new Promise((written) => response.write(answer.body.subarray(0, script.cut), written));
+        }
+        response.destroy();
+        return answer;
+    }
+
+    #note(seen) {
+        const place = this.#waiting.findIndex(({ name }) => isNamed(name, seen.method, seen.path));
+        this.#seen.push(seen);
+        if (this.#seen.length > 5000) this.#seen.shift();
+        if (place < 0) return;
+        seen.taken = true;
+        this.#waiting.splice(place, 1)[0].resolve(seen);
+    }
+}
+
+/** Nothing but a delay leaves the answer to the service. */
+function scriptedAnswer({ status, headers, body, cut }) {
+    if (status === null && body === null && !cut) return null;
+    const type = typeof body === "string" ? "text/plain" : "application/json";
+    const content = Buffer.from(typeof body === "string" ? body : body === null ? "" : JSON.stringify(body));
+    return new Answer(status ?? 200, { type: headers["content-type"] ?? type, body: content, headers });
+}

@@ -1,0 +1,90 @@
+// The Pexlo service, as much of it as the program talks to, on this machine and in this process.
+
+import { once } from "node:events";
+import { createServer } from "node:https";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { certificatesIn } from "./certificates.mjs";
+import { readBody, readJson, Refusal, refusalAnswer, refuse, Routes, send } from "./http.mjs";
+import { links } from "./links.mjs";
+import { pairing } from "./pairing.mjs";
+import { Peer, peerRoutes } from "./peer.mjs";
+import { people } from "./people.mjs";
+import { now, World } from "./world.mjs";
+
+const routes = new Routes(pairing, links, people, peerRoutes);
+
+/**
+ * Starts a service. With a `data` folder it remembers everything over restarts, `fresh` starts that folder anew.
+ * Its `peer` is the other side of every conversation: see README.md.
+ */
+export async function startService({ port = 0, data = null, fresh = false } = {}) {
+    const world = new World(data, { fresh });
+    const certificates = data ?? mkdtempSync(join(tmpdir(), "pexlo-service-"));
+    const { key, cert, ca } = certificatesIn(certificates);
+    const peer = new Peer(world);
+    const server = createServer({ key, cert, keepAliveTimeout: 65_000, requestTimeout: 0 }, (request, response) => {
+        answer({ world, peer, request, response }).catch((fault) => {
+            console.error(fault);
+            response.destroy();
+        });
+    });
+    server.listen(port, "127.0.0.1");
+    await once(server, "listening");
+    world.origin = `https://localhost:${server.address().port}`;
+
+    return {
+        origin: world.origin,
+        ca,
+        peer,
+        async stop() {
+            const closed = once(server, "close");
+            server.close();
+            server.closeAllConnections();
+            await closed;
+            world.save();
+            if (!data) rmSync(certificates, { recursive: true, force: true });
+        },
+    };
+}
+
+async function answer({ world, peer, request, response }) {
+    const url = new URL(request.url, world.origin);
+    const leaving = new AbortController();
+    response.on("close", () => leaving.abort());
+    const call = {
+        world, peer, request, query: url.searchParams, headers: request.headers, gone: leaving.signal,
+        device: deviceOf(world, request.headers), me: null, body: null, path: {},
+    };
+    let result;
+    try {
+        const raw = await readBody(request);
+        call.body = /^application\/json\b/.test(request.headers["content-type"] ?? "") ? readJson(raw) : raw;
+        if (url.pathname.startsWith("/_peer/")) result = await ask(call, request.method, url.pathname);
+        else result = await peer.answerInstead(call, url, response) ?? await ask(call, request.method, url.pathname);
+    } catch (fault) {
+        if (leaving.signal.aborted) return;
+        if (!(fault instanceof Refusal)) console.error(fault);
+        result = refusalAnswer(fault instanceof Refusal ? fault : new Refusal(500, "The service made a mistake."));
+    }
+    if (!response.destroyed) send(response, result);
+}
+
+async function ask(call, method, path) {
+    const route = routes.find(method, path);
+    if (!route.answer.open && !call.device) refuse(401, "This PC is not signed in.");
+    call.path = route.path;
+    if (call.device) {
+        call.me = call.world.account(call.device.username);
+        call.device.seenAt = now();
+    }
+    const result = await route.answer(call);
+    if (method !== "GET") call.world.changed();
+    return result;
+}
+
+function deviceOf(world, { authorization }) {
+    const token = /^Bearer (.+)$/.exec(authorization ?? "")?.[1];
+    return token ? world.device(token) : null;
+}

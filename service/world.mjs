@@ -1,0 +1,105 @@
+// Everything the service knows: one plain object that is written to a folder as it stands, and the files beside it.
+
+import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { Bells } from "./bells.mjs";
+import { demonstration } from "./demonstration.mjs";
+import { refuse } from "./http.mjs";
+
+export class World {
+    bells = new Bells();
+    origin = "";            // known once the server listens
+    passing = nothingYet(); // what lasts minutes and need not outlive the process
+    #folder;
+    #files = new Map();
+    #saving = null;
+
+    constructor(folder, { fresh = false } = {}) {
+        this.#folder = folder;
+        const saved = folder && join(folder, "world.json");
+        this.state = saved && !fresh && existsSync(saved) ? JSON.parse(readFileSync(saved, "utf8")) : demonstration();
+    }
+
+    /** A number greater than every one before, over restarts too: cursors, messages and signals count with it. */
+    next() {
+        return this.state.last = Math.max(this.state.last + 1, Date.now());
+    }
+
+    account(username) {
+        return Object.hasOwn(this.state.accounts, username) ? this.state.accounts[username] : refuse(404, "There is nobody of this name.");
+    }
+
+    accounts() {
+        return Object.values(this.state.accounts);
+    }
+
+    device(token) {
+        const hash = hashOf(token);
+        return this.state.devices.find((device) => device.token === hash) ?? null;
+    }
+
+    /** Signs a device in. Only the device keeps the token itself. */
+    addDevice(username, { name, platform, appVersion = null }) {
+        const token = randomBytes(32).toString("base64url");
+        const device = { id: randomUUID(), username, name, platform, appVersion, token: hashOf(token), addedAt: now(), seenAt: now() };
+        this.state.devices.push(device);
+        return { device, token };
+    }
+
+    removeDevices(which) {
+        this.state.devices = this.state.devices.filter((device) => !which(device));
+        this.bells.ringAll();       // so that a held request notices that its device is gone
+    }
+
+    keepFile(id, content) {
+        if (this.#folder) {
+            mkdirSync(join(this.#folder, "files"), { recursive: true });
+            writeFileSync(join(this.#folder, "files", id), content);
+        } else {
+            this.#files.set(id, content);
+        }
+    }
+
+    file(id) {
+        if (!this.#folder) return this.#files.get(id) ?? null;
+        const path = join(this.#folder, "files", id);
+        return existsSync(path) ? readFileSync(path) : null;
+    }
+
+    dropFile(id) {
+        this.#files.delete(id);
+        if (this.#folder) rmSync(join(this.#folder, "files", id), { force: true });
+    }
+
+    /** Says that something changed: it reaches the folder within a second. */
+    changed() {
+        if (this.#folder) this.#saving ??= setTimeout(() => this.save(), 1000);
+    }
+
+    save() {
+        if (!this.#folder) return;
+        clearTimeout(this.#saving);
+        this.#saving = null;
+        const path = join(this.#folder, "world.json");
+        writeFileSync(`${path}.tmp`, JSON.stringify(this.state), { mode: 0o600 });
+        renameSync(`${path}.tmp`, path);
+    }
+
+    /** Back to the first day; only the numbers go on growing. */
+    reset() {
+        this.state = { ...demonstration(), last: this.state.last };
+        this.passing = nothingYet();
+        this.#files.clear();
+        if (this.#folder) rmSync(join(this.#folder, "files"), { recursive: true, force: true });
+        this.bells.ringAll();
+        this.changed();
+    }
+}
+
+const nothingYet = () => ({ pairings: new Map(), links: new Map(), signals: [] });
+
+/** Times travel as "2026-12-24T18:30:00Z". */
+export const now = (milliseconds = Date.now()) => new Date(milliseconds).toISOString().replace(/\.\d+Z$/, "Z");
+
+export const hashOf = (secret) => createHash("sha256").update(secret).digest("hex");
