@@ -32,6 +32,13 @@ export function anyone(answer) {
     return answer;
 }
 
+/** Waits for what `look` finds, woken by a bell. A device that is signed out meanwhile hears so at once. */
+export async function hold({ world, device, gone }, bell, seconds, look) {
+    const signedOut = () => !world.state.devices.includes(device);
+    const found = await world.bells.until(bell, seconds, gone, () => signedOut() || look());
+    return signedOut() ? refuse(401, "This PC is not signed in.") : found;
+}
+
 const prefixes = { A: "/api/v1/desktop", W: "/api/v1", S: "" };
 
 /** Whether a request is the one meant by a name such as "GET A/app/games/{slug}". */

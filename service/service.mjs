@@ -7,13 +7,20 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { certificatesIn } from "./certificates.mjs";
 import { readBody, readJson, Refusal, refusalAnswer, refuse, Routes, send } from "./http.mjs";
+import { calls } from "./calls.mjs";
+import { friends } from "./friends.mjs";
+import { games } from "./games.mjs";
+import { library } from "./library.mjs";
 import { links } from "./links.mjs";
+import { messages } from "./messages.mjs";
+import { notifications } from "./notifications.mjs";
 import { pairing } from "./pairing.mjs";
 import { Peer, peerRoutes } from "./peer.mjs";
 import { people } from "./people.mjs";
+import { taste } from "./taste.mjs";
 import { now, World } from "./world.mjs";
 
-const routes = new Routes(pairing, links, people, peerRoutes);
+const routes = new Routes(pairing, links, people, games, library, friends, taste, messages, calls, notifications, peerRoutes);
 
 /**
  * Starts a service. With a `data` folder it remembers everything over restarts, `fresh` starts that folder anew.

@@ -4,7 +4,7 @@ import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Bells } from "./bells.mjs";
-import { demonstration } from "./demonstration.mjs";
+import { demonstration } from "./demonstration/world.mjs";
 import { refuse } from "./http.mjs";
 
 export class World {
@@ -88,7 +88,9 @@ export class World {
 
     /** Back to the first day; only the numbers go on growing. */
     reset() {
-        this.state = { ...demonstration(), last: this.state.last };
+        const { last } = this.state;
+        this.state = demonstration();
+        this.state.last = Math.max(this.state.last, last);
         this.passing = nothingYet();
         this.#files.clear();
         if (this.#folder) rmSync(join(this.#folder, "files"), { recursive: true, force: true });
@@ -97,7 +99,7 @@ export class World {
     }
 }
 
-const nothingYet = () => ({ pairings: new Map(), links: new Map(), signals: [] });
+const nothingYet = () => ({ pairings: new Map(), links: new Map(), signals: [], typing: [] });
 
 /** Times travel as "2026-12-24T18:30:00Z". */
 export const now = (milliseconds = Date.now()) => new Date(milliseconds).toISOString().replace(/\.\d+Z$/, "Z");
