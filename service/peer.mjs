@@ -3,6 +3,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { Answer, anyone, isNamed, refuse } from "./http.mjs";
 import { approvePairing } from "./pairing.mjs";
+import { pushes } from "./pushes.mjs";
 
 const calls = ["requests", "request", "script", "push", "revoke", "reset", "signIn", "approve"];
 
@@ -44,6 +45,14 @@ export class Peer {
      */
     script({ on, times = 1, status = null, headers = {}, body = null, delay = 0, cut = false }) {
         this.#scripts.push({ on, times, status, headers, body, delay, cut });
+    }
+
+    /** Something that another person or device does; README.md lists the types. */
+    push({ type, ...what }) {
+        if (!Object.hasOwn(pushes, type)) refuse(404, `There are ${Object.keys(pushes).join(", ")}.`);
+        const result = pushes[type](this.#world, what);
+        this.#world.changed();
+        return result;
     }
 
     /** Takes the token of every device of this person, or of everybody. */

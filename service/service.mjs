@@ -5,31 +5,49 @@ import { createServer } from "node:https";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { certificatesIn } from "./certificates.mjs";
-import { readBody, readJson, Refusal, refusalAnswer, refuse, Routes, send } from "./http.mjs";
+import { account } from "./account.mjs";
 import { calls } from "./calls.mjs";
+import { certificatesIn } from "./certificates.mjs";
+import { communities } from "./communities.mjs";
+import { devices } from "./devices.mjs";
+import { encryption } from "./encryption.mjs";
 import { friends } from "./friends.mjs";
 import { games } from "./games.mjs";
+import { readBody, readJson, Refusal, refusalAnswer, refuse, Routes, send } from "./http.mjs";
 import { library } from "./library.mjs";
+import { liven } from "./life.mjs";
 import { links } from "./links.mjs";
 import { messages } from "./messages.mjs";
+import { modules, packModules, signingKeyIn } from "./modules.mjs";
 import { notifications } from "./notifications.mjs";
 import { pairing } from "./pairing.mjs";
 import { Peer, peerRoutes } from "./peer.mjs";
 import { people } from "./people.mjs";
+import { previews } from "./previews.mjs";
+import { sdk } from "./sdk.mjs";
+import { shop } from "./shop.mjs";
+import { staff } from "./staff.mjs";
 import { taste } from "./taste.mjs";
+import { vault } from "./vault.mjs";
+import { wishlist } from "./wishlist.mjs";
 import { now, World } from "./world.mjs";
 
-const routes = new Routes(pairing, links, people, games, library, friends, taste, messages, calls, notifications, peerRoutes);
+const routes = new Routes(
+    pairing, links, devices, people, account, games, library, friends, taste, wishlist, messages, calls, previews, notifications,
+    communities, encryption, vault, staff, shop, sdk, modules, peerRoutes,
+);
 
 /**
  * Starts a service. With a `data` folder it remembers everything over restarts, `fresh` starts that folder anew.
- * Its `peer` is the other side of every conversation: see README.md.
+ * Its `peer` is the other side of every conversation: see README.md. When it is `lively`, the people who live in it
+ * play, answer and decline calls by themselves; tests have them under control.
  */
-export async function startService({ port = 0, data = null, fresh = false } = {}) {
+export async function startService({ port = 0, data = null, fresh = false, lively = false } = {}) {
     const world = new World(data, { fresh });
-    const certificates = data ?? mkdtempSync(join(tmpdir(), "pexlo-service-"));
-    const { key, cert, ca } = certificatesIn(certificates);
+    const keys = data ?? mkdtempSync(join(tmpdir(), "pexlo-service-"));
+    const { key, cert, ca } = certificatesIn(keys);
+    const moduleKey = signingKeyIn(keys);
+    world.packages = packModules(moduleKey);
     const peer = new Peer(world);
     const server = createServer({ key, cert, keepAliveTimeout: 65_000, requestTimeout: 0 }, (request, response) => {
         answer({ world, peer, request, response }).catch((fault) => {
@@ -41,17 +59,21 @@ export async function startService({ port = 0, data = null, fresh = false } = {}
     await once(server, "listening");
     world.origin = `https://localhost:${server.address().port}`;
 
+    const rest = lively ? liven(world) : () => {};
+
     return {
         origin: world.origin,
         ca,
+        moduleKey: moduleKey.publicFile,
         peer,
         async stop() {
+            rest();
             const closed = once(server, "close");
             server.close();
             server.closeAllConnections();
             await closed;
             world.save();
-            if (!data) rmSync(certificates, { recursive: true, force: true });
+            if (!data) rmSync(keys, { recursive: true, force: true });
         },
     };
 }

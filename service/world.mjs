@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync 
 import { join } from "node:path";
 import { Bells } from "./bells.mjs";
 import { demonstration } from "./demonstration/world.mjs";
+import { giveKeys, leaveKeysTo } from "./encryption.mjs";
 import { refuse } from "./http.mjs";
 
 export class World {
@@ -18,7 +19,8 @@ export class World {
     constructor(folder, { fresh = false } = {}) {
         this.#folder = folder;
         const saved = folder && join(folder, "world.json");
-        this.state = saved && !fresh && existsSync(saved) ? JSON.parse(readFileSync(saved, "utf8")) : demonstration();
+        if (saved && !fresh && existsSync(saved)) this.state = JSON.parse(readFileSync(saved, "utf8"));
+        else this.#begin();
     }
 
     /** A number greater than every one before, over restarts too: cursors, messages and signals count with it. */
@@ -41,6 +43,7 @@ export class World {
 
     /** Signs a device in. Only the device keeps the token itself. */
     addDevice(username, { name, platform, appVersion = null }) {
+        leaveKeysTo(this, username);
         const token = randomBytes(32).toString("base64url");
         const device = { id: randomUUID(), username, name, platform, appVersion, token: hashOf(token), addedAt: now(), seenAt: now() };
         this.state.devices.push(device);
@@ -89,7 +92,7 @@ export class World {
     /** Back to the first day; only the numbers go on growing. */
     reset() {
         const { last } = this.state;
-        this.state = demonstration();
+        this.#begin();
         this.state.last = Math.max(this.state.last, last);
         this.passing = nothingYet();
         this.#files.clear();
@@ -97,9 +100,14 @@ export class World {
         this.bells.ringAll();
         this.changed();
     }
+
+    #begin() {
+        this.state = demonstration();
+        giveKeys(this, this.accounts()[0].username);
+    }
 }
 
-const nothingYet = () => ({ pairings: new Map(), links: new Map(), signals: [], typing: [] });
+const nothingYet = () => ({ pairings: new Map(), links: new Map(), signals: [], typing: [], tickets: new Map(), passes: new Map(), community: { events: [], began: Date.now() } });
 
 /** Times travel as "2026-12-24T18:30:00Z". */
 export const now = (milliseconds = Date.now()) => new Date(milliseconds).toISOString().replace(/\.\d+Z$/, "Z");

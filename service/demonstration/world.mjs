@@ -1,6 +1,7 @@
 // The first day of the world: who is here, what they own, rated and said.
 
 import { createHash } from "node:crypto";
+import { servers } from "./communities.mjs";
 import { games } from "./games.mjs";
 import { answers, notices, online, people, playing, reviews, stranger, talks } from "./people.mjs";
 
@@ -17,11 +18,17 @@ export function demonstration() {
         launcherGames: {},          // "STEAM:480" to the slug of the game that it is
         accounts,
         devices: [],
+        identities: {},             // the keys that people publish
+        secrets: {},                // and the secret halves of those who have no PC
         presence: presenceAt(start),
         sessions: [],
         activity: activityOf(accounts, start),
         messages: messagesBefore(start),
         accepted: [],
+        shares: [],
+        apps: appsOf(catalogue),
+        servers: servers.map((server) => serverOf(server, start)),
+        pictures: {},               // media types of the pictures that servers have
         files: {},
         notifications: notificationsAt(start),
         read: { mira: { kora: start - 10 * minute, tamsin: start - 60 * minute, oskar: start, elodie: start, nina_p: start } },
@@ -48,6 +55,10 @@ function accountOf(person, catalogue, start) {
         seenAt: start - chance(username, "seen") * 3 * day,
         follows: username === stranger ? ["mira"] : others,
         shelf: shelfOf(person, Object.values(catalogue), start),
+        wishlist: { games: wishes(person, catalogue, start), seenAt: 0, settings: { sales: true, releases: true } },
+        staff: username === "mira" ? { role: "ADMIN", pin: "2468" } : null,
+        sessions: [{ id: uuidOf(username, "browser"), userAgent: "Firefox on Linux", createdAt: start - 9 * day, lastSeenAt: start - 2 * 60 * minute }],
+        modules: [], owned: [], granted: {}, achievements: [],
     };
 }
 
@@ -88,6 +99,24 @@ const activityOf = (accounts, start) => Object.values(accounts)
     .filter(({ at }) => at > start - 30 * day)
     .sort((a, b) => a.at - b.at)
     .map((item, place) => ({ id: `first-${place}`, ...item }));
+
+const wishes = ({ username }, catalogue, start) => Object.fromEntries(Object.keys(catalogue)
+    .filter((slug) => chance(username, slug, "wish") < 0.12).map((slug, place) => [slug, { at: start - (place + 1) * day, targetCents: null }]));
+
+/** The games that the shop sells; they are made with the SDK. */
+const appsOf = (catalogue) => Object.fromEntries(["Low Orbit Bakery", "Drumlin", "Lantern Tram", "Umbra Kart League"].map((title, place) => {
+    const { slug } = catalogue[slugOf(title)];
+    return [slug.replaceAll("-", ""), {
+        slug, version: `1.${place}.0`, size: (place + 1) * 180_000_000, pricing: place === 3 ? "PAID" : "FREE",
+        modules: ["presence", "achievements", "moments"], achievements: ["first-steps", "all-of-it"],
+    }];
+}));
+
+const serverOf = ({ channels, ...server }, start) => ({
+    id: uuidOf(server.slug), since: start - 400 * chance(server.slug) * day, pictures: { icon: null, banner: null, theme: null }, emojis: [], ...server,
+    // `inside`: who is in a voice channel. `keys`: the channel's keys, wrapped for each member; `epoch` counts them.
+    channels: channels.map(([name, kind]) => ({ id: uuidOf(server.slug, name), name, kind, inside: kind === "VOICE" ? server.members.slice(1, 3) : [], epoch: 0, keys: [] })),
+});
 
 const notificationsAt = (start) => notices.map(([minutes, type, actor, title, more = {}]) => ({
     id: uuidOf(type, actor ?? "", title ?? ""), to: "mira", type, actor, slug: title && slugOf(title), ratingValue: null, watchedMinutes: null, note: null, targetId: null,
