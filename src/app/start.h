@@ -1,0 +1,7 @@
+#pragma once
+
+namespace pexlo {
+
+[[noreturn]] void start(int argc, char** argv);
+
+}

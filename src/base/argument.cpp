@@ -1,0 +1,31 @@
+#include "base/argument.h"
+
+#include <algorithm>
+
+namespace pexlo {
+
+bool is_uuid_text(std::string_view text)
+{
+    if (text.size() != 36)
+        return false;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        bool dash = i == 8 || i == 13 || i == 18 || i == 23;
+        char c = text[i];
+        bool digit = (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+        if (dash ? c != '-' : !digit)
+            return false;
+    }
+    return true;
+}
+
+Result<> validate_username(std::string_view text)
+{
+    bool right = text.size() >= 3 && text.size() <= 24 && std::ranges::all_of(text, [](char c) {
+                     return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
+                 });
+    if (!right)
+        return rejected(400);
+    return {};
+}
+
+}

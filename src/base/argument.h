@@ -1,0 +1,16 @@
+// Checks of names that arrive from outside, before they go into a path, a label or a key.
+#pragma once
+
+#include <string_view>
+
+#include "base/result.h"
+
+namespace pexlo {
+
+// 36 characters: hexadecimal digits with a dash at 8, 13, 18 and 23.
+bool is_uuid_text(std::string_view text);
+
+// 3 to 24 lower-case letters, digits and underscores; anything else is rejected(400).
+Result<> validate_username(std::string_view text);
+
+}

@@ -1,0 +1,192 @@
+#include "base/json.h"
+
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "base/secret.h"
+#include "base/text.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::size_t deepest_level = 127;
+
+// Builds the value from the library's parsing events, which carry no limit of their own.
+template <class Json>
+class Builder {
+public:
+    using string_t = std::string;
+
+    explicit Builder(Json& root) : root_(root) {}
+
+    bool null() { return add(nullptr); }
+    bool boolean(bool value) { return add(value); }
+    bool number_integer(std::int64_t value)
+    {
+        // Signed zero is the one integer that only a float can hold.
+        return value == 0 ? add(-0.0) : add(value);
+    }
+    bool number_unsigned(std::uint64_t value) { return add(value); }
+    bool number_float(double value, const string_t&) { return add(value); }
+    bool string(string_t& value) { return add(std::move(value)); }
+    bool binary(typename Json::binary_t&) { return false; }
+
+    bool start_object(std::size_t) { return open(Json::object()); }
+    bool key(string_t& name)
+    {
+        auto& members = open_.back()->template get_ref<typename Json::object_t&>();
+        if constexpr (std::is_same_v<Json, ParsedJson>) {
+            // Not `operator[]`, which would look for an earlier occurrence.
+            members.push_back({std::move(name), Json()});
+            place_ = &members.back().second;
+        } else {
+            place_ = &members[std::move(name)];
+        }
+        return true;
+    }
+    bool end_object() { return close(); }
+    bool start_array(std::size_t) { return open(Json::array()); }
+    bool end_array() { return close(); }
+
+    // The library's own text quotes the input, which may hold a secret.
+    bool parse_error(std::size_t position, const std::string&, const nlohmann::detail::exception&)
+    {
+        position_ = position;
+        return false;
+    }
+
+    bool too_deep() const { return too_deep_; }
+    std::size_t position() const { return position_; }
+
+private:
+    template <class Value>
+    bool add(Value&& value)
+    {
+        *next_place() = std::forward<Value>(value);
+        return true;
+    }
+    Json* next_place()
+    {
+        if (open_.empty())
+            return &root_;
+        if (open_.back()->is_object())
+            return place_;
+        return &open_.back()->template get_ref<typename Json::array_t&>().emplace_back();
+    }
+    bool open(Json container)
+    {
+        if (open_.size() == deepest_level) {
+            too_deep_ = true;
+            return false;
+        }
+        auto* place = next_place();
+        *place = std::move(container);
+        open_.push_back(place);
+        return true;
+    }
+    bool close()
+    {
+        open_.pop_back();
+        return true;
+    }
+
+    Json& root_;
+    std::vector<Json*> open_;
+    Json* place_ = nullptr;
+    std::size_t position_ = 0;
+    bool too_deep_ = false;
+};
+
+void set_position(JsonError& error, std::string_view text, std::size_t position)
+{
+    auto before = text.substr(0, position);
+    error.line = 1 + static_cast<std::size_t>(std::count(before.begin(), before.end(), '\n'));
+    auto line_start = before.rfind('\n');
+    error.column = line_start == before.npos ? before.size() : before.size() - line_start - 1;
+}
+
+}
+
+std::string JsonError::text() const
+{
+    return line == 0 ? reason : fmt::format("{} at line {} column {}", reason, line, column);
+}
+
+std::expected<ParsedJson, JsonError> parse_json(std::string_view text)
+{
+    ParsedJson root;
+    Builder builder(root);
+    if (ParsedJson::sax_parse(text, &builder))
+        return root;
+    JsonError error{builder.too_deep() ? "recursion limit exceeded" : "not valid JSON"};
+    set_position(error, text, builder.position());
+    return std::unexpected(error);
+}
+
+json read_json(std::string_view text)
+{
+    json root;
+    Builder builder(root);
+    return json::sax_parse(text, &builder) ? root : json(json::value_t::discarded);
+}
+
+json free_value(const ParsedJson& value)
+{
+    if (value.is_object()) {
+        json object = json::object();
+        for (const auto& [key, member] : value.get_ref<const ParsedJson::object_t&>())
+            object[key] = free_value(member);
+        return object;
+    }
+    if (value.is_array()) {
+        json array = json::array();
+        for (const auto& element : value)
+            array.push_back(free_value(element));
+        return array;
+    }
+    return json(value);
+}
+
+std::string write_json(const json& value)
+{
+    return value.dump(-1, ' ', false, json::error_handler_t::replace);
+}
+
+void append_json_string(std::string& out, std::string_view text)
+{
+    if (!is_utf8(text)) [[unlikely]]
+        return append_json_string(out, utf8_lossy(text));
+    constexpr std::string_view digits = "0123456789abcdef";
+    out += '"';
+    std::size_t plain = 0; // start of what needs no escape
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        auto byte = static_cast<unsigned char>(text[i]);
+        if (byte >= 0x20 && byte != '"' && byte != '\\') [[likely]]
+            continue;
+        out.append(text, plain, i - plain);
+        plain = i + 1;
+        out += '\\';
+        constexpr std::string_view short_escapes = "\b\t\n\f\r", letters = "btnfr";
+        if (auto which = short_escapes.find(text[i]); which != short_escapes.npos)
+            out += letters[which];
+        else if (byte >= 0x20)
+            out += text[i];
+        else
+            out.append({'u', '0', '0', digits[byte >> 4], digits[byte & 15]});
+    }
+    out.append(text, plain);
+    out += '"';
+}
+
+void wipe(ParsedJson& value)
+{
+    if (value.is_string())
+        wipe(value.get_ref<std::string&>());
+    else if (value.is_structured())
+        for (auto& element : value)
+            wipe(element);
+}
+
+}

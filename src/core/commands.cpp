@@ -1,0 +1,56 @@
+#include "core/commands.h"
+
+#include <cstdlib>
+
+#include <fmt/format.h>
+
+#include "base/log.h"
+
+namespace pexlo {
+
+const Commands::Command* Commands::find(std::string_view name) const
+{
+    auto found = commands_.find(name);
+    return found == commands_.end() ? nullptr : &found->second;
+}
+
+bool find_argument(const CommandCall& call, std::string_view key, bool optional, const ParsedJson*& value,
+                   std::string& reason)
+{
+    if (call.arguments.is_discarded()) {
+        reason = fmt::format("command {} expected a value for key {} but the IPC call used a bytes payload",
+                             call.command, key);
+        return false;
+    }
+    if (call.arguments.is_object())
+        for (const auto& [name, member] : call.arguments.get_ref<const ParsedJson::object_t&>())
+            if (name == key)
+                value = &member; // of a repeated key the last occurrence counts
+    if (value || optional)
+        return true;
+    reason = fmt::format("command {} missing required key {}", call.command, key);
+    return false;
+}
+
+std::string argument_error(const CommandCall& call, std::string_view key, std::string_view reason)
+{
+    return fmt::format("invalid args `{}` for command `{}`: {}", key, call.command, reason);
+}
+
+std::shared_ptr<Channel> channel_argument(const CommandCall& call, const ParsedJson& value, std::string& reason)
+{
+    std::string text = value.is_string() ? value.get<std::string>() : "";
+    auto channel = call.core.shell.channel(call.window, text);
+    if (!channel)
+        reason = fmt::format("invalid channel value `{}`, expected a string in the `__CHANNEL__:ID` format", text);
+    return channel;
+}
+
+void refuse_registration(std::string_view name, std::string_view reason)
+{
+    // A fault of the program's own code: it would fail at every start, so it fails at once.
+    log_warning("command {} cannot be registered: {}", name, reason);
+    std::abort();
+}
+
+}

@@ -1,0 +1,49 @@
+#include "core/core.h"
+
+#include "shell/shell.h"
+
+namespace pexlo {
+
+Core::Core(Shell& the_shell, Platform the_system, std::shared_ptr<Clock> the_clock, std::string the_version,
+           Path the_data_folder)
+    : shell(the_shell)
+    , system(std::move(the_system))
+    , clock(std::move(the_clock))
+    , version(std::move(the_version))
+    , data_folder(std::move(the_data_folder))
+{
+}
+
+Core::~Core()
+{
+    clock->stop();
+    jobs_.await_idle();
+}
+
+Path Core::module_data_folder(std::string_view name) const
+{
+    return data_folder / "module-data" / name;
+}
+
+void Core::at_sign_out(std::function<void()> step)
+{
+    sign_out_steps_.lock()->push_back(std::move(step));
+}
+
+void Core::sign_out()
+{
+    for (const auto& step : sign_out_steps_.copy())
+        step();
+}
+
+void Core::emit_changed(std::string_view event)
+{
+    emit_json(event, "null");
+}
+
+void Core::emit_json(std::string_view event, std::string_view payload)
+{
+    shell.emit(event, payload);
+}
+
+}

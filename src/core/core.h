@@ -1,0 +1,94 @@
+// The one central state of the running program. Each feature keeps its own state behind one pointer here, which
+// the feature fills when the program starts; only the feature itself includes what it points to.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/files.h"
+#include "base/guarded.h"
+#include "base/jobs.h"
+#include "base/record.h"
+#include "platform/platform.h"
+
+namespace pexlo {
+
+class Shell;
+
+class ApiClient;  // api/
+class Store;      // library/: the database
+class Library;    // library/: games, tracker, scans
+class Connection; // connection/: pairing, presence, uploads, long-polls
+class AppState;   // app/: settings, toasts, windows
+class Modules;    // modules/
+class E2e;        // e2e/
+class Social;     // social/
+class Calls;      // calls/
+class Overlay;    // overlay/
+class Vault;      // vault/
+class Autofill;   // autofill/
+class Clips;      // clips/
+class Share;      // share/
+class LinkHost;   // link/
+class Shop;       // shop/
+class GameSdk;    // sdk/
+
+class Core {
+public:
+    Core(Shell& shell, Platform system, std::shared_ptr<Clock> clock, std::string version, Path data_folder);
+    ~Core(); // ends the waits and waits for the running jobs
+    Core(const Core&) = delete;
+
+    Shell& shell;
+    const Platform system;
+    const std::shared_ptr<Clock> clock;
+    const std::string version;
+    const Path data_folder;
+    // Below "module-data": where a feature keeps its files.
+    Path module_data_folder(std::string_view name) const;
+
+    std::shared_ptr<ApiClient> api;
+    std::shared_ptr<Store> store;
+    std::shared_ptr<Library> library;
+    std::shared_ptr<Connection> connection;
+    std::shared_ptr<AppState> app;
+    std::shared_ptr<Modules> modules;
+    std::shared_ptr<E2e> e2e;
+    std::shared_ptr<Social> social;
+    std::shared_ptr<Calls> calls;
+    std::shared_ptr<Overlay> overlay;
+    std::shared_ptr<Vault> vault;
+    std::shared_ptr<Autofill> autofill;
+    std::shared_ptr<Clips> clips;
+    std::shared_ptr<Share> share;
+    std::shared_ptr<LinkHost> link;
+    std::shared_ptr<Shop> shop;
+    std::shared_ptr<GameSdk> sdk;
+
+    // To every window that listens.
+    void emit_changed(std::string_view event); // without data
+    template <class T>
+    void emit(std::string_view event, const T& payload)
+    {
+        emit_json(event, to_json(payload));
+    }
+    void emit_json(std::string_view event, std::string_view payload);
+
+    // What a feature forgets when the account leaves this PC. Steps run in the order in which they were added.
+    void at_sign_out(std::function<void()> step);
+    // Forgets the account: its token, its data, and whatever runs for it.
+    void sign_out();
+
+    // Blocking work and endless loops, beside the window thread. Loops end when the clock stops.
+    void run(std::function<void()> job) { jobs_.run(std::move(job)); }
+
+private:
+    Guarded<std::vector<std::function<void()>>> sign_out_steps_;
+    JobPool jobs_;
+};
+
+}

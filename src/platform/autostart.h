@@ -1,0 +1,15 @@
+#pragma once
+
+#include "base/result.h"
+
+namespace pexlo {
+
+// Starting with the system, with "--background".
+class Autostart {
+public:
+    virtual ~Autostart() = default;
+    virtual bool enabled() = 0;
+    virtual Result<> set(bool on) = 0;
+};
+
+}

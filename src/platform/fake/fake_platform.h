@@ -1,0 +1,262 @@
+// A PC made of plain values, for tests: set the fields, run the feature, look at the fields.
+#pragma once
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/guarded.h"
+#include "base/text.h"
+#include "platform/autostart.h"
+#include "platform/desktop.h"
+#include "platform/dialogs.h"
+#include "platform/drives.h"
+#include "platform/folders.h"
+#include "platform/notifier.h"
+#include "platform/opener.h"
+#include "platform/platform.h"
+#include "platform/processes.h"
+#include "platform/program_file.h"
+#include "platform/registry.h"
+#include "platform/secret_store.h"
+#include "platform/system_facts.h"
+
+namespace pexlo {
+
+// All folders lie below one that is gone after the test.
+class FakeFolders final : public Folders {
+public:
+    Path data() const override { return root / "data"; }
+    Path home() const override { return root / "home"; }
+    Path downloads() const override { return root / "home" / "Downloads"; }
+    Path videos() const override { return root / "home" / "Videos"; }
+    Path runtime() const override { return root / "runtime"; }
+
+    TemporaryFolder root;
+};
+
+// Windows paths lie below one folder, each drive in a folder named by its letter: "C:\Games" is ROOT/c/Games.
+class FakeDrives final : public Drives {
+public:
+    std::optional<Path> to_native(std::string_view path) const override
+    {
+        if (path.size() < 2 || path[1] != ':')
+            return std::nullopt;
+        auto rest = std::string(path.substr(std::min<std::size_t>(3, path.size())));
+        std::ranges::replace(rest, '\\', '/');
+        return root.path() / ascii_lower(path.substr(0, 1)) / rest;
+    }
+    std::optional<PcPath> to_windows(const Path& path) const override
+    {
+        auto inside = path.lexically_relative(root.path()).string();
+        if (inside.empty() || inside.starts_with(".."))
+            return std::nullopt;
+        return join(std::string{static_cast<char>(inside[0] - 'a' + 'A'), ':', '\\'},
+                    inside.size() > 2 ? inside.substr(2) : "");
+    }
+    std::vector<PcPath> fixed() const override { return {"C:\\"}; }
+
+    TemporaryFolder root;
+};
+
+class FakeRegistry final : public Registry {
+public:
+    std::optional<std::string> text(Root, std::string_view key, std::string_view name) const override
+    {
+        auto found = texts.find(ascii_lower(key) + "\\" + ascii_lower(name));
+        return found == texts.end() ? std::nullopt : std::optional(found->second);
+    }
+    std::optional<std::uint32_t> number(Root, std::string_view, std::string_view) const override { return {}; }
+    std::vector<std::string> subkeys(Root, std::string_view key) const override
+    {
+        std::set<std::string> names;
+        auto prefix = ascii_lower(key) + "\\";
+        for (const auto& [path, value] : texts)
+            if (path.starts_with(prefix) && path.find('\\', prefix.size()) != path.npos)
+                names.insert(path.substr(prefix.size(), path.find('\\', prefix.size()) - prefix.size()));
+        return {names.begin(), names.end()};
+    }
+
+    std::map<std::string, std::string> texts; // lower-case "key\name" to value, for both roots
+};
+
+class FakeProcesses final : public Processes {
+public:
+    std::vector<ProcessEntry> list() override { return running; }
+    std::optional<PcPath> image_path(ProcessId process) override
+    {
+        auto found = paths.find(process);
+        return found == paths.end() ? std::nullopt : std::optional(found->second);
+    }
+    ProcessId own() const override { return 1; }
+    Result<> start(std::string_view program, const std::vector<std::string>&) override
+    {
+        started.emplace_back(program);
+        return {};
+    }
+    void end(ProcessId process) override
+    {
+        ended.push_back(process);
+        std::erase_if(running, [&](const ProcessEntry& entry) { return entry.pid == process; });
+    }
+    void set_priority(ProcessId process, bool above_normal) override { raised[process] = above_normal; }
+
+    // Adds a running program under its path.
+    void add(ProcessId process, PcPath path, ProcessId parent = 0)
+    {
+        running.push_back({to_lower(file_name(path)), process, parent});
+        paths[process] = std::move(path);
+    }
+
+    std::vector<ProcessEntry> running;
+    std::map<ProcessId, PcPath> paths;
+    std::vector<std::string> started;
+    std::vector<ProcessId> ended;
+    std::map<ProcessId, bool> raised;
+};
+
+class FakeDesktop final : public Desktop {
+public:
+    std::optional<ProcessId> foreground_process() override { return foreground; }
+    std::uint32_t idle_seconds() override { return idle; }
+    std::size_t windows_of(std::span<const ProcessId> processes, bool close) override
+    {
+        std::size_t count = 0;
+        for (auto process : processes)
+            if (with_window.contains(process)) {
+                ++count;
+                if (close)
+                    asked_to_close.push_back(process);
+            }
+        return count;
+    }
+    bool full_screen() override { return in_full_screen; }
+
+    std::optional<ProcessId> foreground;
+    std::uint32_t idle = 0;
+    std::set<ProcessId> with_window;
+    std::vector<ProcessId> asked_to_close;
+    bool in_full_screen = false;
+};
+
+class FakeOpener final : public Opener {
+public:
+    Result<> open_address(std::string_view url) override { return note(url); }
+    Result<> open_folder(std::string_view path) override { return note(path); }
+    Result<> show_in_folder(std::string_view path) override { return note(path); }
+
+    Guarded<std::vector<std::string>> opened;
+
+private:
+    Result<> note(std::string_view what)
+    {
+        opened.lock()->emplace_back(what);
+        return {};
+    }
+};
+
+class FakeDialogs final : public Dialogs {
+public:
+    std::vector<Path> pick_files(std::string_view, const std::vector<FileKind>&, bool) override { return files; }
+    std::optional<Path> pick_folder(std::string_view) override { return folder; }
+
+    std::vector<Path> files;
+    std::optional<Path> folder;
+};
+
+class FakeSecretStore final : public SecretStore {
+public:
+    Result<std::optional<Secret>> read(std::string_view name) override
+    {
+        if (broken)
+            return said("The keyring is locked.");
+        return secrets.with([&](auto& all) {
+            auto found = all.find(std::string(name));
+            return found == all.end() ? std::optional<Secret>() : found->second.copy();
+        });
+    }
+    Result<> write(std::string_view name, const Secret& secret) override
+    {
+        if (broken)
+            return said("The keyring is locked.");
+        secrets.lock()->insert_or_assign(std::string(name), secret.copy());
+        return {};
+    }
+    Result<> remove(std::string_view name) override
+    {
+        secrets.lock()->erase(std::string(name));
+        return {};
+    }
+
+    Guarded<std::map<std::string, Secret>> secrets;
+    bool broken = false;
+};
+
+class FakeAutostart final : public Autostart {
+public:
+    bool enabled() override { return on; }
+    Result<> set(bool value) override
+    {
+        on = value;
+        return {};
+    }
+
+    bool on = false;
+};
+
+class FakeNotifier final : public Notifier {
+public:
+    void notify(std::string_view title, std::string_view text) override
+    {
+        shown.lock()->emplace_back(title, text);
+    }
+
+    Guarded<std::vector<std::pair<std::string, std::string>>> shown;
+};
+
+class FakeSystemFacts final : public SystemFacts {
+public:
+    std::string computer_name() override { return "TESTPC"; }
+    std::string system_name() override { return "Test System 1"; }
+    std::string processor() override { return "Test Processor"; }
+    std::uint32_t processor_threads() override { return 8; }
+    std::uint64_t memory() override { return std::uint64_t{16} << 30; }
+    std::vector<GraphicsCard> graphics() override { return {{"Test Graphics", std::uint64_t{8} << 30}}; }
+    std::vector<Disk> disks() override { return {{"Test Disk", std::uint64_t{1} << 40}}; }
+};
+
+class FakeProgramFile final : public ProgramFile {
+public:
+    std::optional<std::string> product_name(std::string_view program) override
+    {
+        auto found = product_names.find(std::string(program));
+        return found == product_names.end() ? std::nullopt : std::optional(found->second);
+    }
+    std::optional<Icon> icon(std::string_view, int) override { return std::nullopt; }
+    bool wants_administrator(std::string_view) override { return false; }
+
+    std::map<std::string, std::string> product_names;
+};
+
+struct FakeSystem {
+    std::shared_ptr<FakeFolders> folders = std::make_shared<FakeFolders>();
+    std::shared_ptr<FakeDrives> drives = std::make_shared<FakeDrives>();
+    std::shared_ptr<FakeRegistry> registry = std::make_shared<FakeRegistry>();
+    std::shared_ptr<FakeProcesses> processes = std::make_shared<FakeProcesses>();
+    std::shared_ptr<FakeDesktop> desktop = std::make_shared<FakeDesktop>();
+    std::shared_ptr<FakeOpener> opener = std::make_shared<FakeOpener>();
+    std::shared_ptr<FakeDialogs> dialogs = std::make_shared<FakeDialogs>();
+    std::shared_ptr<FakeSecretStore> secrets = std::make_shared<FakeSecretStore>();
+    std::shared_ptr<FakeAutostart> autostart = std::make_shared<FakeAutostart>();
+    std::shared_ptr<FakeNotifier> notifier = std::make_shared<FakeNotifier>();
+    std::shared_ptr<FakeSystemFacts> facts = std::make_shared<FakeSystemFacts>();
+    std::shared_ptr<FakeProgramFile> program_file = std::make_shared<FakeProgramFile>();
+
+    Platform platform() const
+    {
+        return {folders, drives,   registry,  processes, desktop, opener,
+                dialogs, secrets, autostart, notifier,  facts,   program_file};
+    }
+};
+
+}

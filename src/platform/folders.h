@@ -1,0 +1,18 @@
+#pragma once
+
+#include "base/files.h"
+
+namespace pexlo {
+
+// Where things of this user lie.
+class Folders {
+public:
+    virtual ~Folders() = default;
+    virtual Path data() const = 0; // the program's own, "net.pexlo.desktop" in the user's data folder
+    virtual Path home() const = 0;
+    virtual Path downloads() const = 0;
+    virtual Path videos() const = 0;
+    virtual Path runtime() const = 0; // for sockets: only this user's, emptied when the session ends
+};
+
+}

@@ -1,0 +1,76 @@
+#include "platform/folders.h"
+
+#include <cstdlib>
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include "base/text.h"
+#include "platform/linux/services.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr auto identifier = "net.pexlo.desktop";
+
+std::string variable(const char* name)
+{
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+class LinuxFolders final : public Folders {
+public:
+    Path data() const override
+    {
+        auto base = variable("XDG_DATA_HOME");
+        return (base.starts_with('/') ? Path(base) : home() / ".local" / "share") / identifier;
+    }
+    Path home() const override
+    {
+        if (auto folder = variable("HOME"); !folder.empty())
+            return folder;
+        const auto* user = getpwuid(getuid());
+        return user ? user->pw_dir : "/";
+    }
+    Path downloads() const override { return user_folder("XDG_DOWNLOAD_DIR", "Downloads"); }
+    Path videos() const override { return user_folder("XDG_VIDEOS_DIR", "Videos"); }
+    Path runtime() const override
+    {
+        if (auto folder = variable("XDG_RUNTIME_DIR"); folder.starts_with('/'))
+            return folder;
+        return data() / "runtime";
+    }
+
+private:
+    // The desktop keeps the names of the user's folders in a small file: XDG_DOWNLOAD_DIR="$HOME/Downloads"
+    Path user_folder(std::string_view key, std::string_view otherwise) const
+    {
+        auto config = variable("XDG_CONFIG_HOME");
+        auto text = read_file((config.starts_with('/') ? Path(config) : home() / ".config") / "user-dirs.dirs", 65536);
+        for (auto line : split(text ? *text : "", '\n')) {
+            auto equals = line.find('=');
+            if (equals == line.npos || trim(line.substr(0, equals)) != key)
+                continue;
+            auto value = trim(line.substr(equals + 1));
+            if (value.size() < 2 || value.front() != '"' || value.back() != '"')
+                continue;
+            value = value.substr(1, value.size() - 2);
+            if (value.starts_with("$HOME/"))
+                return home() / value.substr(6);
+            if (value.starts_with('/'))
+                return value;
+        }
+        return home() / otherwise;
+    }
+};
+
+}
+
+std::shared_ptr<Folders> linux_folders()
+{
+    return std::make_shared<LinuxFolders>();
+}
+
+}

@@ -1,0 +1,40 @@
+// Everything that the program needs of the operating system, in the program's own words. linux/ is the real
+// thing, fake/ is for tests; another system is one more folder.
+#pragma once
+
+#include <memory>
+
+namespace pexlo {
+
+class Autostart;
+class Desktop;
+class Dialogs;
+class Drives;
+class Folders;
+class Notifier;
+class Opener;
+class Processes;
+class ProgramFile;
+class Registry;
+class SecretStore;
+class SystemFacts;
+
+struct Platform {
+    std::shared_ptr<Folders> folders;
+    std::shared_ptr<Drives> drives;
+    std::shared_ptr<Registry> registry;
+    std::shared_ptr<Processes> processes;
+    std::shared_ptr<Desktop> desktop;
+    std::shared_ptr<Opener> opener;
+    std::shared_ptr<Dialogs> dialogs;
+    std::shared_ptr<SecretStore> secrets;
+    std::shared_ptr<Autostart> autostart;
+    std::shared_ptr<Notifier> notifier;
+    std::shared_ptr<SystemFacts> facts;
+    std::shared_ptr<ProgramFile> program_file;
+};
+
+// The system that the program runs on.
+Platform this_system();
+
+}

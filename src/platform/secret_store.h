@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "base/result.h"
+#include "base/secret.h"
+
+namespace pexlo {
+
+// The system's keeper of this user's secrets, by name ("device-token").
+class SecretStore {
+public:
+    virtual ~SecretStore() = default;
+    virtual Result<std::optional<Secret>> read(std::string_view name) = 0;
+    virtual Result<> write(std::string_view name, const Secret& secret) = 0;
+    virtual Result<> remove(std::string_view name) = 0; // one that is not there counts as removed
+};
+
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace pexlo {
+
+struct GraphicsCard {
+    std::string name;
+    std::uint64_t memory; // bytes
+};
+struct Disk {
+    std::string name;
+    std::uint64_t size; // bytes
+};
+
+// What this PC is.
+class SystemFacts {
+public:
+    virtual ~SystemFacts() = default;
+    virtual std::string computer_name() = 0;
+    virtual std::string system_name() = 0; // "Debian GNU/Linux 12"
+    virtual std::string processor() = 0;
+    virtual std::uint32_t processor_threads() = 0;
+    virtual std::uint64_t memory() = 0; // bytes
+    virtual std::vector<GraphicsCard> graphics() = 0;
+    virtual std::vector<Disk> disks() = 0;
+};
+
+}

@@ -1,0 +1,142 @@
+#include "shell/qt/page_bridge.h"
+
+#include <QFile>
+#include <QWebEngineScript>
+
+#include "base/text.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr auto bridge_script = R"js(
+const calls = new Map(), listeners = new Map(), channels = new Map(), early = [];
+let native = null, last = 0;
+
+new QWebChannel(qt.webChannelTransport, ({ objects }) => {
+    native = objects.native;
+    native.answered.connect((id, succeeded, json) => {
+        const call = calls.get(id);
+        calls.delete(id);
+        call?.[succeeded ? 0 : 1](JSON.parse(json));
+    });
+    native.happened.connect((event, payload) => {
+        const handlers = listeners.get(event);
+        if (!handlers) return;
+        const value = JSON.parse(payload);
+        for (const handler of [...handlers]) handler(value);
+    });
+    native.message.connect((channel, text, bytes) => {
+        channels.get(channel)?.(bytes ? bytesOf(text).buffer : text);
+    });
+    for (const send of early.splice(0)) send();
+});
+
+function bytesOf(base64) {
+    const text = atob(base64), bytes = new Uint8Array(text.length);
+    for (let i = 0; i < text.length; i++) bytes[i] = text.charCodeAt(i);
+    return bytes;
+}
+function base64Of(bytes) {
+    let text = "";
+    for (let i = 0; i < bytes.length; i += 32768) text += String.fromCharCode(...bytes.subarray(i, i + 32768));
+    return btoa(text);
+}
+
+function invoke(command, args) {
+    return new Promise((resolve, reject) => {
+        const id = ++last;
+        calls.set(id, [resolve, reject]);
+        const bytes = args instanceof Uint8Array, text = bytes ? base64Of(args) : JSON.stringify(args ?? {});
+        const send = () => bytes ? native.callWithBytes(id, command, text) : native.call(id, command, text);
+        if (native) send();
+        else early.push(send);
+    });
+}
+function listen(event, handler) {
+    const handlers = listeners.get(event) ?? new Set();
+    // A function of its own, so that the same handler may listen twice.
+    const own = (payload) => handler(payload);
+    handlers.add(own);
+    if (handlers.size === 1) {
+        listeners.set(event, handlers);
+        // A window that may not listen simply hears nothing.
+        invoke("plugin:event|listen", { event }).catch(() => {});
+    }
+    return () => {
+        if (!handlers.delete(own) || handlers.size > 0 || listeners.get(event) !== handlers) return;
+        listeners.delete(event);
+        invoke("plugin:event|unlisten", { event }).catch(() => {});
+    };
+}
+function channel(onMessage) {
+    const id = ++last;
+    channels.set(id, onMessage);
+    return "__CHANNEL__:" + id;
+}
+Object.defineProperty(window, "pexloNative", { value: Object.freeze({ invoke, listen, channel }) });
+Object.freeze(Object.prototype);
+)js";
+
+QString qt_text(std::string_view text)
+{
+    return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+}
+
+}
+
+void PageBridge::answer(int id, bool succeeded, const std::string& json)
+{
+    Q_EMIT answered(id, succeeded, qt_text(json));
+}
+
+void PageBridge::emit_event(std::string_view event, std::string_view payload)
+{
+    if (listening_.contains(event))
+        Q_EMIT happened(qt_text(event), qt_text(payload));
+}
+
+void PageBridge::set_listening(std::string event, bool on)
+{
+    if (on)
+        listening_.insert(std::move(event));
+    else
+        listening_.erase(event);
+}
+
+void PageBridge::send_text(int channel, std::string_view text)
+{
+    Q_EMIT message(channel, qt_text(text), false);
+}
+
+void PageBridge::send_bytes(int channel, std::string_view bytes)
+{
+    Q_EMIT message(channel, qt_text(base64_encode(bytes)), true);
+}
+
+QWebEngineScript PageBridge::script(const std::string& first_script)
+{
+    // The engine's own client of the channel; wrapped so that the page does not see its names.
+    QFile client(":/qtwebchannel/qwebchannel.js");
+    (void)client.open(QIODevice::ReadOnly);
+    QWebEngineScript script;
+    script.setName("pexlo");
+    script.setSourceCode("(() => {\n" + QString::fromUtf8(client.readAll()) + QString::fromUtf8(bridge_script) +
+                         "})();\n" + qt_text(first_script));
+    script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    script.setWorldId(QWebEngineScript::MainWorld);
+    script.setRunsOnSubFrames(false);
+    return script;
+}
+
+void PageBridge::call(int id, const QString& command, const QString& arguments)
+{
+    on_call_(id, command.toStdString(), arguments.toStdString(), false);
+}
+
+void PageBridge::callWithBytes(int id, const QString& command, const QString& base64)
+{
+    on_call_(id, command.toStdString(), base64_decode(base64.toStdString()).value_or(""), true);
+}
+
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+
+#include <QObject>
+#include <QString>
+
+class QWebEngineScript;
+
+namespace pexlo {
+
+// The native end of one page's calls, events and channels.
+class PageBridge final : public QObject {
+    Q_OBJECT
+public:
+    // (id, command, arguments or bytes, whether they are bytes)
+    using OnCall = std::function<void(int, std::string, std::string, bool)>;
+    explicit PageBridge(OnCall on_call) : on_call_(std::move(on_call)) {}
+
+    void answer(int id, bool succeeded, const std::string& json);
+    void emit_event(std::string_view event, std::string_view payload); // dropped unless the page listens
+    void set_listening(std::string event, bool on);
+    void send_text(int channel, std::string_view text);
+    void send_bytes(int channel, std::string_view bytes);
+
+    // Puts `pexloNative` into the page before its own scripts run.
+    static QWebEngineScript script(const std::string& first_script);
+
+    Q_INVOKABLE void call(int id, const QString& command, const QString& arguments);
+    Q_INVOKABLE void callWithBytes(int id, const QString& command, const QString& base64);
+
+Q_SIGNALS:
+    void answered(int id, bool succeeded, const QString& json);
+    void happened(const QString& event, const QString& payload);
+    void message(int channel, const QString& text, bool bytes);
+
+private:
+    OnCall on_call_;
+    std::set<std::string, std::less<>> listening_;
+};
+
+}

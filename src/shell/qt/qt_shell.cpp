@@ -1,0 +1,254 @@
+#include "shell/qt/qt_shell.h"
+
+#include <charconv>
+#include <cstdlib>
+
+#include <unistd.h>
+
+#include <QApplication>
+#include <QClipboard>
+#include <QMenu>
+#include <QScreen>
+#include <QSystemTrayIcon>
+#include <QWebEngineSettings>
+
+#include "base/log.h"
+#include "shell/qt/schemes.h"
+#include "shell/qt/window_thread.h"
+
+namespace pexlo {
+
+namespace {
+
+class PageChannel final : public Channel {
+public:
+    PageChannel(std::shared_ptr<QtWindow> window, int id) : window_(std::move(window)), id_(id) {}
+    void send_text(std::string_view json) override { window_->send(id_, std::string(json), false); }
+    void send_bytes(std::string bytes) override { window_->send(id_, std::move(bytes), true); }
+
+private:
+    std::shared_ptr<QtWindow> window_;
+    int id_;
+};
+
+QString qt_text(std::string_view text)
+{
+    return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+}
+
+}
+
+QtShell::QtShell(Application& application) : application_(application)
+{
+    profile_ = std::make_unique<QWebEngineProfile>("pexlo");
+    auto folder = qt_text(application.data_folder);
+    profile_->setPersistentStoragePath(folder + "/page");
+    profile_->setCachePath(folder + "/page-cache");
+    profile_->settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
+    profile_->settings()->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true);
+    profile_->settings()->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
+
+    auto install = [this](const char* name, std::function<void(SchemeRequest)> handler) {
+        auto* scheme = new SchemeHandler(std::move(handler));
+        scheme->setParent(profile_.get());
+        profile_->installUrlSchemeHandler(name, scheme);
+    };
+    install(page_scheme, page_handler(application));
+    std::vector<std::string> names;
+    for (const auto& [name, handler] : application.schemes) {
+        install(name.c_str(), handler);
+        names.push_back(name);
+    }
+    auto* interceptor = new LocalhostInterceptor(std::move(names));
+    interceptor->setParent(profile_.get());
+    profile_->setUrlRequestInterceptor(interceptor);
+
+    context_ = {profile_.get(),
+                application.identifier,
+                application.on_call,
+                [this](WindowEvent& event) { window_event(event); },
+                application.may_use,
+                application.open_outside};
+}
+
+QtShell::~QtShell()
+{
+    // Pages go before the profile that holds their storage, which is written to the disk as it goes.
+    for (auto& [label, window] : windows_)
+        delete window->frame;
+}
+
+Result<WindowPtr> QtShell::open(WindowOptions options)
+{
+    return ask_window_thread([&]() -> Result<WindowPtr> {
+        if (windows_.contains(options.label))
+            return said("That window is open already.");
+        auto window = std::make_shared<QtWindow>(options.label);
+        windows_[options.label] = window;
+        auto visible = options.visible, maximized = options.maximized;
+        auto position = options.position;
+        auto* frame = new WindowFrame(context_, std::move(options), window);
+        window->frame = frame;
+        if (position)
+            frame->move(QPointF(position->x, position->y).toPoint());
+        else
+            frame->move(frame->screen()->availableGeometry().center() - frame->rect().center());
+        if (maximized)
+            frame->setWindowState(Qt::WindowMaximized);
+        if (visible)
+            frame->show();
+        return window;
+    });
+}
+
+WindowPtr QtShell::find(std::string_view label) const
+{
+    return ask_window_thread([&]() -> WindowPtr {
+        auto found = windows_.find(label);
+        return found == windows_.end() ? nullptr : found->second;
+    });
+}
+
+std::vector<WindowPtr> QtShell::windows() const
+{
+    return ask_window_thread([&] {
+        std::vector<WindowPtr> all;
+        for (const auto& [label, window] : windows_)
+            all.push_back(window);
+        return all;
+    });
+}
+
+std::vector<Monitor> QtShell::monitors() const
+{
+    return ask_window_thread([] {
+        std::vector<Monitor> all;
+        for (const auto* screen : QGuiApplication::screens())
+            all.push_back(monitor_of(screen));
+        return all;
+    });
+}
+
+void QtShell::emit(std::string_view event, std::string_view payload)
+{
+    post_to_window_thread([this, event = std::string(event), payload = std::string(payload)] {
+        for (auto& [label, window] : windows_)
+            window->emit(event, payload);
+    });
+}
+
+std::shared_ptr<Channel> QtShell::channel(const WindowPtr& window, std::string_view text)
+{
+    constexpr std::string_view prefix = "__CHANNEL__:";
+    int id = 0;
+    if (!text.starts_with(prefix))
+        return nullptr;
+    text.remove_prefix(prefix.size());
+    auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), id);
+    if (failure != std::errc() || end != text.data() + text.size())
+        return nullptr;
+    return std::make_shared<PageChannel>(std::static_pointer_cast<QtWindow>(window), id);
+}
+
+void QtShell::set_tray(Tray tray)
+{
+    post_to_window_thread([this, tray = std::move(tray)] {
+        if (!QSystemTrayIcon::isSystemTrayAvailable())
+            return;
+        auto icon = std::make_unique<QSystemTrayIcon>(QApplication::windowIcon());
+        icon->setToolTip(qt_text(tray.tooltip));
+        auto* menu = new QMenu;
+        QObject::connect(icon.get(), &QObject::destroyed, menu, &QObject::deleteLater);
+        for (const auto& item : tray.menu) {
+            if (item.text.empty()) {
+                menu->addSeparator();
+                continue;
+            }
+            QObject::connect(menu->addAction(qt_text(item.text)), &QAction::triggered, menu,
+                             [chosen = tray.on_item, id = item.id] { chosen(id); });
+        }
+        icon->setContextMenu(menu);
+        QObject::connect(icon.get(), &QSystemTrayIcon::activated, menu,
+                         [clicked = tray.on_click](QSystemTrayIcon::ActivationReason reason) {
+                             if (reason == QSystemTrayIcon::Trigger && clicked)
+                                 clicked();
+                         });
+        icon->show();
+        tray_ = std::move(icon);
+    });
+}
+
+void QtShell::set_clipboard(std::string_view text)
+{
+    post_to_window_thread([text = qt_text(text)] { QApplication::clipboard()->setText(text); });
+}
+
+std::string QtShell::clipboard() const
+{
+    return ask_window_thread([] { return QApplication::clipboard()->text().toStdString(); });
+}
+
+void QtShell::post(std::function<void()> work)
+{
+    QMetaObject::invokeMethod(qApp, std::move(work), Qt::QueuedConnection);
+}
+
+bool QtShell::on_window_thread() const
+{
+    return pexlo::on_window_thread();
+}
+
+void QtShell::exit(int code)
+{
+    post([this, code] {
+        ExitRequest request{code};
+        if (application_.on_exit_requested)
+            application_.on_exit_requested(request);
+        QApplication::exit(code);
+    });
+}
+
+void QtShell::window_event(WindowEvent& event)
+{
+    if (event.kind == WindowEvent::Kind::Destroyed)
+        windows_.erase(event.label);
+    if (application_.on_window_event)
+        application_.on_window_event(event);
+    if (event.kind != WindowEvent::Kind::Destroyed || !windows_.empty())
+        return;
+    ExitRequest request;
+    if (application_.on_exit_requested)
+        application_.on_exit_requested(request);
+    if (!request.prevent)
+        QApplication::exit(0);
+}
+
+void run(Application application, int argc, char** argv)
+{
+    // The engine refuses to start as root with its sandbox on.
+    if (geteuid() == 0)
+        setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", 1);
+    register_schemes(application);
+    QApplication::setQuitOnLastWindowClosed(false);
+    int code = 0;
+    {
+        QApplication qt(argc, argv);
+        QApplication::setApplicationName(qt_text(application.name));
+        QApplication::setDesktopFileName(qt_text(application.identifier));
+        QPixmap icon;
+        if (icon.loadFromData(QByteArray::fromStdString(application.icon_png)))
+            QApplication::setWindowIcon(icon);
+
+        QtShell shell(application);
+        if (auto ready = application.setup(shell); !ready) {
+            log_warning("Pexlo could not start: {}", ready.error().message());
+            std::exit(1);
+        }
+        code = QApplication::exec();
+        if (application.on_exit)
+            application.on_exit();
+    }
+    std::exit(code);
+}
+
+}

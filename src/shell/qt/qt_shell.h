@@ -1,0 +1,37 @@
+#pragma once
+
+#include <map>
+
+#include "shell/qt/qt_window.h"
+
+namespace pexlo {
+
+class QtShell final : public Shell {
+public:
+    explicit QtShell(Application& application);
+    ~QtShell() override;
+
+    Result<WindowPtr> open(WindowOptions options) override;
+    WindowPtr find(std::string_view label) const override;
+    std::vector<WindowPtr> windows() const override;
+    std::vector<Monitor> monitors() const override;
+    void emit(std::string_view event, std::string_view payload) override;
+    std::shared_ptr<Channel> channel(const WindowPtr& window, std::string_view text) override;
+    void set_tray(Tray tray) override;
+    void set_clipboard(std::string_view text) override;
+    std::string clipboard() const override;
+    void post(std::function<void()> work) override;
+    bool on_window_thread() const override;
+    void exit(int code) override;
+
+private:
+    void window_event(WindowEvent& event);
+
+    Application& application_;
+    std::unique_ptr<QWebEngineProfile> profile_;
+    WindowContext context_;
+    std::map<std::string, std::shared_ptr<QtWindow>, std::less<>> windows_; // touched on the window thread only
+    std::unique_ptr<QObject> tray_;
+};
+
+}

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include <QPointer>
+#include <QWebEngineProfile>
+#include <QWidget>
+
+#include "shell/shell.h"
+
+class QWebEngineView;
+
+namespace pexlo {
+
+class PageBridge;
+class QtWindow;
+
+// What windows need of the application around them.
+struct WindowContext {
+    QWebEngineProfile* profile;
+    std::string identifier;
+    std::function<void(PageCall)> on_call;
+    std::function<void(WindowEvent&)> on_event;
+    std::function<bool(std::string_view window, PagePermission)> may_use;
+    std::function<void(std::string_view url)> open_outside;
+};
+
+// The native window: touched on the window thread only.
+class WindowFrame final : public QWidget {
+    Q_OBJECT
+public:
+    WindowFrame(const WindowContext& context, WindowOptions options, std::shared_ptr<QtWindow> window);
+    ~WindowFrame() override;
+
+    // Closes without asking.
+    void destroy_now();
+    void report(WindowEvent::Kind kind);
+
+    QWebEngineView* view = nullptr;
+    std::unique_ptr<PageBridge> bridge; // none in a window that shows an outside address
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void moveEvent(QMoveEvent* event) override;
+    void changeEvent(QEvent* event) override;
+
+private:
+    void answer_call(int id, std::string command, std::string arguments, bool bytes);
+
+    const WindowContext& context_;
+    WindowOptions options_;
+    std::weak_ptr<QtWindow> window_;
+};
+
+class QtWindow final : public Window {
+public:
+    explicit QtWindow(std::string label) : label_(std::move(label)) {}
+
+    std::string label() const override { return label_; }
+    void close() override;
+    void destroy() override;
+    void show() override;
+    void hide() override;
+    void minimize() override;
+    void restore() override;
+    void set_maximized(bool on) override;
+    void set_full_screen(bool on) override;
+    void focus() override;
+    void move(Point position) override;
+    void resize(Size size) override;
+    void set_title(std::string title) override;
+    void set_on_top(bool on) override;
+    void set_click_through(bool on) override;
+    void ask_for_attention() override;
+    void start_dragging() override;
+    void start_resizing(ResizeEdge edge) override;
+    void show_without_focus(std::optional<Rect> place) override;
+    void keep_on_top() override;
+    bool visible() const override;
+    bool minimized() const override;
+    bool maximized() const override;
+    bool full_screen() const override;
+    bool focused() const override;
+    Rect place() const override;
+    double scale() const override;
+    Monitor monitor() const override;
+    void set_zoom(double factor) override;
+    void navigate(std::string page) override;
+    void set_page_active(bool on) override;
+    void set_listening(std::string event, bool on) override;
+    void emit(std::string_view event, std::string_view payload) override;
+
+    void send(int channel, std::string message, bool bytes);
+
+    QPointer<WindowFrame> frame; // null once the window is gone
+
+private:
+    // Runs `change` on the window thread, if the window is still there by then.
+    template <class Change>
+    void with_frame(Change change) const;
+    template <class Question, class Otherwise>
+    auto ask_frame(Question question, Otherwise otherwise) const;
+
+    std::string label_;
+};
+
+Monitor monitor_of(const QScreen* screen);
+
+}
