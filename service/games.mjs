@@ -50,7 +50,8 @@ export function recognise(world, source, externalId, name) {
     return catalogue[game.slug];
 }
 
-export const plain = (title) => title.normalize("NFKD").toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
+/** A title as launchers and people agree on it: no marks, no accents, no spaces. */
+export const plain = (title) => title.replace(/[™®©]/g, "").normalize("NFKD").toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
 
 function newGame(title) {
     const traits = Object.keys(traitWords).sort((a, b) => chance(title, a) - chance(title, b)).slice(0, 3);

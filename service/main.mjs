@@ -2,7 +2,7 @@
 // node service/main.mjs [--port N] [--data DIR] [--fresh]
 // Starts the service, prints where it answers and runs until it is asked to end.
 
-import { writeFileSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { parseArgs } from "node:util";
 import { noticeFile } from "./notice.mjs";
 import { startService } from "./service.mjs";
@@ -18,6 +18,7 @@ console.log(notice);
 
 for (const signal of ["SIGTERM", "SIGINT"]) {
     process.once(signal, async () => {
+        rmSync(noticeFile, { force: true });
         await service.stop();
         process.exit(0);
     });

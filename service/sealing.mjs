@@ -34,9 +34,9 @@ export function identityOf({ id }, secrets) {
 const certified = (id, enc, signKey, generation) =>
     Buffer.concat([Buffer.from("pexlo-e2e-identity-v1"), idBytes(id), enc, signKey, number(generation)]);
 
-export const published = ({ id, sign: signingKey, encOpen, signOpen }) => ({
-    enc: encOpen.toString("base64"), sign: signOpen.toString("base64"), generation: 1,
-    certificate: sign(null, certified(id, encOpen, signOpen, 1), signingKey).toString("base64"), backup: null,
+export const published = ({ id, sign: signingKey, encOpen, signOpen }, generation = 1) => ({
+    enc: encOpen.toString("base64"), sign: signOpen.toString("base64"), generation,
+    certificate: sign(null, certified(id, encOpen, signOpen, generation), signingKey).toString("base64"), backup: null,
 });
 
 /** What a phone does that is given the recovery key: it opens the backup and holds the account's secrets. */
