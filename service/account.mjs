@@ -20,7 +20,7 @@ export const account = {
     "PATCH A/app/account/profile": rename,
     "POST A/app/account/avatar": setFace,
     "GET A/app/accounts": linkedStores,
-    "GET A/app/premium": () => ({ plan: "FREE", active: false, until: null, source: null, plans: [{ id: "PLUS", name: "Pexlo+" }, { id: "MAX", name: "Pexlo MAX" }], qualifies: [] }),
+    "GET A/app/premium": premium,
 };
 
 const accountLine = (world, me) => ({
@@ -101,6 +101,16 @@ function setFace({ world, me, headers, body }) {
     Object.assign(me, { face: randomUUID(), faceType: type });
     world.keepFile(me.face, picture);
     return accountLine(world, me);
+}
+
+function premium() {
+    return {
+        active: false, plan: "FREE", until: null, source: null,
+        plans: [
+            { plan: "PLUS", name: "Pexlo+", price: "€2.99 a month", points: ["Files up to 50 MB", "Your own colours"] },
+            { plan: "MAX", name: "Pexlo MAX", price: "€5.99 a month", points: ["Files up to 100 MB", "Everything in Pexlo+", "Longer clips"] },
+        ],
+    };
 }
 
 /** What the stores that are linked on the web site say: here, what this person's PCs reported of them. */

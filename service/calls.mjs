@@ -5,7 +5,7 @@ import { refuse } from "./http.mjs";
 import { addMessage, messageFor } from "./messages.mjs";
 import { sendSignal } from "./signals.mjs";
 
-export const signalKinds = ["invite", "accept", "decline", "cancel", "hangup", "offer", "answer", "candidate", "busy", "state"];
+const signalKinds = ["invite", "accept", "decline", "cancel", "hangup", "offer", "answer", "candidate", "busy", "state"];
 
 export const calls = {
     "POST A/app/calls/signal": signal,

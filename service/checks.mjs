@@ -25,8 +25,6 @@ export function checked(body, keys) {
     return fault ? refuse(422, fault) : body;
 }
 
-export const isUuid = (value) => /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(value);
-
 function faultOf(value, keys) {
     if (value === null || typeof value !== "object" || Array.isArray(value)) return "The body must be a JSON object.";
     for (const [name, kind] of Object.entries(keys)) {

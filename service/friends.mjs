@@ -64,17 +64,17 @@ function friendsActivity({ world, me }) {
         }).sort((a, b) => b.at - a.at).map(({ account, slug, at }) => line(account, { slug }, at)),
         members: members.map(({ account, presence }) => ({
             ...personLine(world, account),
-            status: presence.game ? "PLAYING" : presence.online ? "ONLINE" : "OFFLINE",
+            status: presence.online ? "online" : "offline",
             game: presence.game && shownGame(world, presence.game),
             since: presence.game && now(presence.startedAt),
             lastOnline: presence.online ? null : now(presence.lastOnline),
-            activity: { VOICE: "In a voice channel", SHARING: "Sharing the screen" }[presence.activity] ?? null,
+            activity: { VOICE: "In a voice channel", SHARING: "Sharing the screen" }[presence.activity] ?? (presence.game && `Playing ${presence.game.title}`),
             detail: presence.game && presence.line,
         })).sort((a, b) => rank(a) - rank(b) || a.displayName.localeCompare(b.displayName)),
     };
 }
 
-const rank = ({ status }) => ["PLAYING", "ONLINE", "OFFLINE"].indexOf(status);
+const rank = ({ game, status }) => game ? 0 : status === "online" ? 1 : 2;
 
 /** What others may see of somebody: nothing while they keep it to themselves. */
 function shownPresence(world, account) {

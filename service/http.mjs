@@ -69,7 +69,7 @@ export class Routes {
             if (route.method === method) return { answer: route.answer, path: found };
             others = true;
         }
-        return refuse(others ? 405 : 404, others ? `${method} is not possible here.` : "There is nothing here.");
+        return others ? refuse(405, `${method} is not possible here.`) : null;
     }
 
     #add(name, answer) {

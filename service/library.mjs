@@ -5,7 +5,7 @@ import { cardOf, gameOf, plain, ratingsOf, recognise, viewOf } from "./games.mjs
 import { refuse } from "./http.mjs";
 import { areFriends, personLine } from "./people.mjs";
 
-export const statuses = ["PLAYING", "COMPLETED", "ON_HOLD", "DROPPED", "WANT_TO_PLAY", "IN_LIBRARY", "PLAYED", "WATCHED"];
+const statuses = ["PLAYING", "COMPLETED", "ON_HOLD", "DROPPED", "WANT_TO_PLAY", "IN_LIBRARY", "PLAYED", "WATCHED"];
 const sources = is.oneOf("STEAM", "EPIC", "GOG", "UBISOFT", "EA", "RIOT", "BATTLENET", "XBOX", "MANUAL");
 
 export const library = {
@@ -126,7 +126,7 @@ function setStatus({ world, me, path, body }) {
     const { status } = is.checked(body, { status: is.oneOf(...statuses) });
     const game = gameOf(world, path.slug);
     Object.assign(me.shelf[game.slug] ??= entry(status), { status, at: Date.now() });
-    tell(world, { type: status, who: me.username, slug: game.slug });
+    if (told[status]) tell(world, { type: told[status], who: me.username, slug: game.slug });
 }
 
 function rate({ world, me, path, body }) {
@@ -138,6 +138,9 @@ function rate({ world, me, path, body }) {
 }
 
 const entry = (status) => ({ status, rating: null, minutes: 0, at: Date.now() });
+
+/** What others hear of a new status: only what is worth a line. */
+const told = { PLAYING: "STARTED", COMPLETED: "COMPLETED", WANT_TO_PLAY: "WANTS", DROPPED: "DROPPED" };
 
 /** Adds a line to the feed of what people do. */
 export function tell(world, { type, who, slug = null, target = null, rating = null, excerpt = null }) {

@@ -56,16 +56,29 @@ async function read({ world, device, path, query, headers, gone }) {
     const seen = query.get("seen");
     const state = () => link.expiresAt <= Date.now() && link.state !== "DONE" ? "EXPIRED" : link.state;
     await world.bells.until(`link ${link.id}`, seconds, gone, () => seen === null ? state() !== "OPEN" : state() !== seen);
-    return { state: state(), newcomer: link.newcomer, handoff: link.handoff, holderPub: link.holderPub };
+    return { ...linkState(world, link.id), state: state() };
 }
 
 /** The device that scanned the code, or heard of the announcement, says who it is. */
-export function join({ world, device, path, body }) {
+function join({ world, device, path, body }) {
     const { pub, proof } = is.checked(body, { pub: is.base64(32), proof: is.maybe(is.orNull(is.text)) });
     const link = openLink(world, path.id, device);
     if (link.newcomer) link.holderPub = pub;
     else link.newcomer = { name: device.name, platform: device.platform, pub, proof: proof ?? null };
     move(world, link, "JOINED");
+}
+
+/** A phone without an account scans the code that a PC shows. When the PC allows it, it belongs to the account. */
+export function joinAsStranger(world, id, { name, platform, pub, proof = null }) {
+    const link = world.passing.links.get(id) ?? refuse(404, "This code has expired.");
+    if (link.newcomer) refuse(409, "This code is for a device that has the keys.");
+    Object.assign(link, { newcomer: { name, platform, pub, proof }, stranger: true });
+    move(world, link, "JOINED");
+}
+
+export function linkState(world, id) {
+    const { state, newcomer, handoff, holderPub } = world.passing.links.get(id) ?? refuse(404, "This code has expired.");
+    return { state, newcomer, handoff, holderPub };
 }
 
 /** The holder leaves the keys for the newcomer. For a PC that is being paired, this is the approval as well. */
@@ -74,6 +87,7 @@ function approve({ world, device, path, body }) {
     const link = openLink(world, path.id, device);
     if (!link.newcomer) refuse(409, "No device has joined yet.");
     if (link.pairing) approvePairing(world, link.pairing, device.username);
+    if (link.stranger) world.addDevice(device.username, link.newcomer);
     link.handoff = handoff;
     move(world, link, "DONE");
     return { name: link.newcomer.name };

@@ -8,7 +8,7 @@ import { now } from "./world.mjs";
 
 export const notifications = {
     "GET A/app/notifications": list,
-    "GET A/app/notifications/unread-count": ({ world, me }) => ({ count: of(world, me).filter(({ readAt }) => !readAt).length }),
+    "GET A/app/notifications/unread-count": ({ world, me }) => ({ unread: of(world, me).filter(({ readAt }) => !readAt).length }),
     "POST A/app/notifications/read-all": ({ world, me }) => of(world, me).forEach(markRead),
     "PATCH A/app/notifications/{id}/read": ({ world, me, path }) =>
         markRead(of(world, me).find(({ id }) => id === path.id.toLowerCase()) ?? refuse(404, "There is no such notification.")),
@@ -35,6 +35,6 @@ function list({ world, me, query }) {
             actor: actor && personLine(world, world.account(actor)),
             game: slug && { slug, title: gameOf(world, slug).title },
         })),
-        more: all.length > from + size,
+        page, more: all.length > from + size,
     };
 }

@@ -2,10 +2,11 @@
 
 import { setTimeout as pause } from "node:timers/promises";
 import { Answer, anyone, isNamed, refuse } from "./http.mjs";
+import { linkState } from "./links.mjs";
 import { approvePairing } from "./pairing.mjs";
 import { pushes } from "./pushes.mjs";
 
-const calls = ["requests", "request", "script", "push", "revoke", "reset", "signIn", "approve"];
+const calls = ["requests", "request", "script", "push", "revoke", "reset", "signIn", "approve", "link"];
 
 /** The same calls over the network: a POST to /_peer/NAME with the argument as JSON. The service listens on this machine only. */
 export const peerRoutes = {
@@ -69,6 +70,11 @@ export class Peer {
     /** What a person does on the /link page. */
     approve({ code, as }) {
         approvePairing(this.#world, code, as);
+    }
+
+    /** A link as the phone sees that joined it: { state, newcomer, handoff, holderPub }. */
+    link(id) {
+        return linkState(this.#world, id);
     }
 
     reset() {

@@ -1,6 +1,6 @@
 // Who is who: the person at the PC, the people they follow, and everybody's page.
 
-import { cardOf, gameLine, gameOf, picture } from "./games.mjs";
+import { gameLine, gameOf, picture } from "./games.mjs";
 import { drawFace } from "./drawings.mjs";
 import { anyone, bytes, refuse } from "./http.mjs";
 import { activityLine } from "./friends.mjs";
@@ -45,17 +45,14 @@ function page({ world, me, path }) {
     };
 }
 
-function overview({ world, me, path }) {
+function overview({ world, path }) {
     const shelf = Object.entries(world.account(path.name).shelf);
-    const ratings = shelf.flatMap(([, { rating }]) => rating ?? []);
     return {
         games: shelf.length,
         minutes: shelf.reduce((sum, [, { minutes }]) => sum + minutes, 0),
-        completed: shelf.filter(([, { status }]) => status === "COMPLETED").length,
-        rated: ratings.length,
-        averageRating: ratings.length ? ratings.reduce((sum, rating) => sum + rating, 0) / ratings.length : null,
-        mostPlayed: shelf.sort(([, a], [, b]) => b.minutes - a.minutes).slice(0, 6)
-            .map(([slug, { minutes, rating }]) => ({ ...cardOf(world, me, gameOf(world, slug)), theirMinutes: minutes, theirRating: rating })),
+        ratings: shelf.filter(([, { rating }]) => rating).length,
+        favourites: shelf.sort(([, a], [, b]) => (b.rating ?? 0) - (a.rating ?? 0) || b.minutes - a.minutes).slice(0, 6)
+            .map(([slug]) => gameLine(world, gameOf(world, slug))),
     };
 }
 

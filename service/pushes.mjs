@@ -2,9 +2,11 @@
 
 import { randomBytes, randomUUID } from "node:crypto";
 import { postInChannel, tellMembers } from "./communities.mjs";
+import { ticketFor } from "./devices.mjs";
 import { played, signalPayload, textFor } from "./encryption.mjs";
 import { play, stopPlaying } from "./friends.mjs";
 import { recognise } from "./games.mjs";
+import { joinAsStranger } from "./links.mjs";
 import { addMessage, messageFor, noteTyping } from "./messages.mjs";
 import { notify } from "./notifications.mjs";
 import { refuse } from "./http.mjs";
@@ -44,6 +46,17 @@ export const pushes = {
         const signed = signedPayload(identityOf(account, secrets), `remote|${hexId(account.id)}`, ask);
         sendSignal(world, to, { from: to, callId: randomUUID(), kind: "remote", payload: JSON.stringify({ signed, device: target }) });
         return { nonce };
+    },
+
+    /** A phone without an account scans the code of a PC that hands out keys. `Peer.link` shows how it goes on. */
+    join(world, { link, name = "Pocket", platform = "ANDROID", pub, proof }) {
+        joinAsStranger(world, link, { name, platform, pub, proof });
+    },
+
+    /** A TV or phone of `to` is linked, and gets a ticket with which a PC lets it watch. */
+    viewer(world, { to, name = "Living room", platform = "TV" }) {
+        const { device } = world.addDevice(to, { name, platform });
+        return { id: device.id, ticket: ticketFor(world, device) };
     },
 
     /** `from` starts a game, known or not; without a title they stop. */

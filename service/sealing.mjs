@@ -76,7 +76,7 @@ export function sealFor(from, to, plaintext) {
 }
 
 /** Opens what was sealed for `me`; throws when it is not whole, or not by the owner of `senderSign`. */
-export function openSealed(me, senderSign, envelope) {
+function openSealed(me, senderSign, envelope) {
     const [content, signature] = [envelope.subarray(0, -64), envelope.subarray(-64)];
     if (envelope.length < 258 || content.subarray(0, 2).toString("latin1") !== "M\x01") throw new Error("This is no sealed message.");
     if (!verify(null, Buffer.concat([Buffer.from("pexlo-e2e-msg-v1"), content]), openKey("ed25519", senderSign), signature)) {
@@ -105,10 +105,7 @@ export function signedPayload(from, context, payload) {
 
 export const hexId = (uuid) => uuid.replaceAll("-", "").toLowerCase();
 
-/** The key of a community's channel, wrapped for one member. */
-export const wrapChannelKey = (from, to, { channel, epoch, key }) =>
-    sealFor(from, to, JSON.stringify({ v: 1, c: channel, e: epoch, k: key.toString("base64") })).toString("base64");
-
+/** The key of a community's channel, as another member wrapped it for this one. */
 export const openChannelKey = (me, senderSign, wrapped) => Buffer.from(JSON.parse(openSealed(me, senderSign, Buffer.from(wrapped, "base64"))).k, "base64");
 
 /** Something written in a channel: `kind` is "msg" for messages. */

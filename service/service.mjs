@@ -13,13 +13,14 @@ import { devices } from "./devices.mjs";
 import { encryption } from "./encryption.mjs";
 import { friends } from "./friends.mjs";
 import { games } from "./games.mjs";
-import { readBody, readJson, Refusal, refusalAnswer, refuse, Routes, send } from "./http.mjs";
+import { page, readBody, readJson, Refusal, refusalAnswer, refuse, Routes, send } from "./http.mjs";
 import { library } from "./library.mjs";
 import { liven } from "./life.mjs";
 import { links } from "./links.mjs";
 import { messages } from "./messages.mjs";
 import { modules, packModules, signingKeyIn } from "./modules.mjs";
 import { notifications } from "./notifications.mjs";
+import { elsewherePage } from "./pages.mjs";
 import { pairing } from "./pairing.mjs";
 import { Peer, peerRoutes } from "./peer.mjs";
 import { people } from "./people.mjs";
@@ -102,6 +103,7 @@ async function answer({ world, peer, request, response }) {
 
 async function ask(call, method, path) {
     const route = routes.find(method, path);
+    if (!route) return method === "GET" && !/^\/(api|_peer|pictures)\//.test(path) ? page(elsewherePage(path)) : refuse(404, "There is nothing here.");
     if (!route.answer.open && !call.device) refuse(401, "This PC is not signed in.");
     call.path = route.path;
     if (call.device) {

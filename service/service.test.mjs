@@ -103,9 +103,9 @@ test("friends see each other playing, until one keeps it to themselves", async (
     assert.deepEqual([(await seenBy(kora, "mira")).game.slug, (await seenBy(mira, "kora")).game.slug, (await seenBy(mira, "kora")).detail], ["drumlin", "hexwater", "Third river"]);
 
     await mira.post("A/presence", { clear: true, forget: true });
-    assert.equal((await seenBy(kora, "mira")).status, "OFFLINE");
+    assert.equal((await seenBy(kora, "mira")).status, "offline");
     await mira.post("A/presence", { clear: false, forget: false, share: true });
-    assert.equal((await seenBy(kora, "mira")).status, "ONLINE");
+    assert.equal((await seenBy(kora, "mira")).status, "online");
     await kora.ask("DELETE", "W/users/mira/follow");
     assert.equal(await seenBy(kora, "mira"), undefined);
 });

@@ -41,7 +41,7 @@ export const slugOf = (title) => title.normalize("NFKD").toLowerCase().replace(/
 export const chance = (...words) => createHash("sha1").update(words.join("\n")).digest().readUInt32BE() / 2 ** 32;
 
 /** How much somebody likes a game, from about -2 to 3. */
-export const appeal = (person, game) =>
+const appeal = (person, game) =>
     game.traits.filter((trait) => person.likes.includes(trait)).length
     - 0.8 * game.risks.filter((risk) => person.dislikes.includes(risk)).length
     + chance(person.username, game.title) - 0.5;
@@ -92,9 +92,10 @@ function presenceAt(start) {
 
 /** What people did lately, as their shelves tell it. */
 const activityOf = (accounts, start) => Object.values(accounts)
-    .flatMap((account) => Object.entries(account.shelf).map(([slug, { status, rating, at }]) => {
+    .flatMap((account) => Object.entries(account.shelf).flatMap(([slug, { status, rating, at }]) => {
         const review = rating && reviews[Math.floor(3 * reviews.length * chance(account.username, slug, "review"))];
-        return { type: review ? "REVIEWED" : rating ? "RATED" : status, who: account.username, slug, rating, excerpt: review || null, at, target: null };
+        const type = review ? "REVIEWED" : rating ? "RATED" : { PLAYING: "STARTED", COMPLETED: "COMPLETED", WANT_TO_PLAY: "WANTS" }[status];
+        return type ? [{ type, who: account.username, slug, rating, excerpt: review || null, at, target: null }] : [];
     }))
     .filter(({ at }) => at > start - 30 * day)
     .sort((a, b) => a.at - b.at)
