@@ -1,0 +1,28 @@
+import { createApp } from "vue";
+import { connect, windowName } from "@/bridge";
+import { startPrefs } from "@/prefs";
+import { startRest } from "@/start/resting";
+import { startTypingSounds } from "@/start/typing";
+import { windows } from "@/start/views";
+import "@/kit/base.css";
+
+await connect();
+keepContextMenuToFields();
+
+// An unknown window gets the main view, but none of the services that belong to the one main page.
+const view = windows.find(({ name }) => name === windowName);
+const isMain = windowName === null;
+if (isMain || view?.prefs) startPrefs(isMain);
+if (isMain || view?.rest) startRest();
+if (isMain || view?.typing) startTypingSounds();
+
+const load = view?.load ?? (() => import("@/features/frame/App.vue"));
+createApp((await load()).default).mount("#app");
+
+// The browser's menu helps in a text field and nowhere else.
+function keepContextMenuToFields() {
+    addEventListener("contextmenu", (event) => {
+        const target = event.target as Element | null;
+        if (!target?.closest("input, textarea, [contenteditable=''], [contenteditable=true]")) event.preventDefault();
+    });
+}

@@ -1,0 +1,111 @@
+// One record for all windows: they share it through the local storage, where the last write wins.
+
+import { reactive, watch } from "vue";
+import { invoke } from "@/bridge";
+import { setZoom } from "@/bridge/window";
+import { followLanguage } from "./dates";
+import { sanitisePrefs, type PrefGroup, type Prefs } from "./record";
+import { applyTheme } from "./theme";
+
+export { type PrefGroup, type Prefs } from "./record";
+
+const KEY = "pexlo.prefs";
+
+/** The preferences as they are now. Changing a field stores and applies it at once, in every window. */
+export const prefs: Prefs = reactive(stored());
+
+let shared = JSON.stringify(prefs); // what all windows know
+let appliedZoom = 100;
+const lessMotion = globalThis.matchMedia?.("(prefers-reduced-motion: reduce)");
+
+export function startPrefs(isMainPage: boolean) {
+    followLanguage(() => prefs.language);
+    applyPrefs();
+    watch(
+        prefs,
+        () => {
+            share();
+            applyPrefs();
+        },
+        { deep: true },
+    );
+    addEventListener("storage", ({ key }) => {
+        if (key !== KEY) return;
+        const theirs = stored();
+        shared = JSON.stringify(theirs);
+        Object.assign(prefs, theirs);
+    });
+    lessMotion?.addEventListener("change", applyPrefs);
+    if (isMainPage) tellToastStyle();
+}
+
+/** Back to the defaults: one group, or everything. */
+export function resetPrefs(group?: PrefGroup) {
+    const defaults = sanitisePrefs(null);
+    Object.assign(prefs, group ? { [group]: defaults[group] } : defaults);
+}
+
+export function motionReduced() {
+    const choice = prefs.accessibility.reduceMotion;
+    return choice === "on" || (choice === "system" && (lessMotion?.matches ?? false));
+}
+
+export function applyPrefs() {
+    const root = document.documentElement;
+    const looks = prefs.accessibility;
+    root.style.fontSize = `${Math.round(looks.textSize * 10.4) / 10}%`;
+    Object.assign(root.dataset, {
+        density: looks.density,
+        groupSpacing: looks.groupSpacing,
+        chatDisplay: looks.chatDisplay,
+        contrast: looks.contrast,
+        leading: looks.lineHeight,
+        statusMark: looks.statusMark,
+        speaking: looks.speaking,
+        avatars: looks.avatars,
+        links: looks.underlineLinks ? "underline" : "plain",
+        focusRing: looks.alwaysFocusRing ? "always" : "keyboard",
+        motion: motionReduced() ? "reduced" : "full",
+    });
+    const saturation = looks.saturation / 100;
+    root.style.setProperty("--pexlo-saturation", String(saturation));
+    document.body.style.filter = saturation < 1 ? `saturate(${saturation})` : "";
+    root.lang = prefs.language.language;
+    applyTheme(root, prefs.appearance, looks.contrast === "high");
+    if (looks.zoom !== appliedZoom) {
+        appliedZoom = looks.zoom;
+        setZoom(looks.zoom / 100);
+    }
+}
+
+// Toasts are windows of their own, which the native side places and takes away.
+function tellToastStyle() {
+    const popup = () => prefs.notifications.popup;
+    watch(
+        [() => popup().seconds, () => popup().position === "top-left", () => popup().overGames],
+        ([seconds, left, overGames]) => {
+            invoke("notification_style_set", { seconds, left, overGames }).catch(() => {});
+        },
+        { immediate: true },
+    );
+}
+
+function stored() {
+    try {
+        return sanitisePrefs(JSON.parse(localStorage.getItem(KEY) ?? "null"));
+    } catch {
+        return sanitisePrefs(null);
+    }
+}
+
+// What came from another window is not written back: two windows would answer each other for ever.
+function share() {
+    const text = JSON.stringify(prefs);
+    if (text === shared) return;
+    shared = text;
+    try {
+        localStorage.setItem(KEY, text);
+    } catch {
+        // The choice holds until the window closes.
+    }
+}

@@ -1,0 +1,109 @@
+// Keys that do something from anywhere: some all over the PC, others while a window of Pexlo has the focus.
+
+import { reactive, watch } from "vue";
+
+const KEY = "pexlo.keybinds";
+
+/** Registered with the native side, so that they work inside a game too. */
+export const GLOBAL_ACTIONS = [
+    { id: "mute", label: "Mute or unmute", about: "Switches your microphone, in a voice channel or a call." },
+    { id: "deafen", label: "Deafen or undeafen", about: "Switches off what you hear, and your microphone with it." },
+    {
+        id: "share",
+        label: "Share a screen or stop sharing",
+        about: "Stops the share that is on; otherwise brings the window up with the chooser of what to share.",
+    },
+    { id: "camera", label: "Camera on or off", about: "In a voice channel." },
+    { id: "leave", label: "Leave the voice channel", about: "Hangs up, wherever the program is." },
+] as const;
+
+export const WINDOW_SHORTCUTS = [
+    { id: "search", label: "Search games and places", initial: "Ctrl+K" },
+    { id: "places", label: "All places", initial: "Ctrl+." },
+    { id: "focus", label: "Whole-window mode", initial: "Ctrl+\\" },
+    { id: "back", label: "Back", initial: "Alt+Left" },
+    { id: "forward", label: "Forward", initial: "Alt+Right" },
+    { id: "library", label: "Go to the library", initial: "" },
+    { id: "friends", label: "Go to friends", initial: "" },
+    { id: "servers", label: "Go to Servers", initial: "" },
+    { id: "clips", label: "Go to clips", initial: "" },
+    { id: "vault", label: "Go to the password vault", initial: "" },
+    { id: "premium", label: "Go to Premium", initial: "" },
+    { id: "settings", label: "Go to settings", initial: "" },
+] as const;
+
+export type GlobalAction = (typeof GLOBAL_ACTIONS)[number]["id"] | "ptt";
+export type WindowShortcut = (typeof WINDOW_SHORTCUTS)[number]["id"];
+
+export interface KeyBindings extends Record<GlobalAction, string> {
+    window: Record<WindowShortcut, string>;
+    /** How long push-to-talk goes on after its key is let go, in milliseconds. */
+    release: number;
+}
+
+export function sanitiseKeys(value: unknown): KeyBindings {
+    const from = (typeof value === "object" && value !== null ? value : {}) as Record<string, unknown>;
+    const inWindow = (typeof from.window === "object" && from.window !== null ? from.window : {}) as Record<string, unknown>;
+    const name = (text: unknown, initial = "") => (typeof text === "string" && text.length <= 60 ? text : initial);
+    const release = typeof from.release === "number" && Number.isFinite(from.release) ? from.release : 200;
+    return {
+        ...(Object.fromEntries([...GLOBAL_ACTIONS.map(({ id }) => id), "ptt"].map((id) => [id, name(from[id])])) as Record<GlobalAction, string>),
+        window: Object.fromEntries(WINDOW_SHORTCUTS.map(({ id, initial }) => [id, name(inWindow[id], initial)])) as Record<WindowShortcut, string>,
+        release: Math.min(2000, Math.max(0, Math.round(release))),
+    };
+}
+
+export const keyBindings = reactive(stored());
+
+/** Runs the window's shortcuts from now on. */
+export function startShortcuts(run: (shortcut: WindowShortcut) => void) {
+    addEventListener("keydown", (event) => {
+        const name = keyName(event);
+        const shortcut = name && WINDOW_SHORTCUTS.find(({ id }) => keyBindings.window[id] === name);
+        if (!shortcut) return;
+        event.preventDefault();
+        run(shortcut.id);
+    });
+    watch(keyBindings, () => {
+        try {
+            localStorage.setItem(KEY, JSON.stringify(keyBindings));
+        } catch {
+            // They hold until the window closes.
+        }
+    });
+}
+
+function stored() {
+    try {
+        return sanitiseKeys(JSON.parse(localStorage.getItem(KEY) ?? "null"));
+    } catch {
+        return sanitiseKeys(null);
+    }
+}
+
+const NAMED: Record<string, string> = {
+    ArrowUp: "Up",
+    ArrowDown: "Down",
+    ArrowLeft: "Left",
+    ArrowRight: "Right",
+    Semicolon: ";",
+    Equal: "=",
+    Comma: ",",
+    Minus: "-",
+    Period: ".",
+    Slash: "/",
+    Backquote: "`",
+    BracketLeft: "[",
+    Backslash: "\\",
+    BracketRight: "]",
+    Quote: "'",
+};
+const OWN_NAME =
+    /^(F([1-9]|1\d|2[0-4])|Numpad([0-9]|Add|Subtract|Multiply|Divide|Decimal)|Space|Enter|Tab|Insert|Delete|Home|End|PageUp|PageDown|PrintScreen|Pause|ScrollLock)$/;
+
+/** "Ctrl+Shift+F5"; null for a modifier alone and for keys that have no name. */
+export function keyName({ code, ctrlKey, altKey, shiftKey, metaKey }: Pick<KeyboardEvent, "code" | "ctrlKey" | "altKey" | "shiftKey" | "metaKey">) {
+    const key = code.match(/^(?:Key|Digit)(.)$/)?.[1] ?? (Object.hasOwn(NAMED, code) ? NAMED[code] : OWN_NAME.test(code) ? code : null);
+    if (!key) return null;
+    return [ctrlKey && "Ctrl", altKey && "Alt", shiftKey && "Shift", metaKey && "Win", key].filter(Boolean).join("+");
+}

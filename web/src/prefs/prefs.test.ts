@@ -1,0 +1,74 @@
+import { expect, it } from "vitest";
+import { localeOf } from "./dates";
+import { keyName, sanitiseKeys } from "./keys";
+import { DEFAULT_PALETTE, sanitisePrefs } from "./record";
+import { luminance, mix, serversVariables, themeVariables } from "./theme";
+
+it.each([
+    [{ accessibility: { textSize: 200 } }, (p: Prefs) => p.accessibility.textSize, 160],
+    [{ accessibility: { textSize: 79.6 } }, (p: Prefs) => p.accessibility.textSize, 80],
+    [{ accessibility: { textSize: "big" } }, (p: Prefs) => p.accessibility.textSize, 100],
+    [{ camera: { fps: 25 } }, (p: Prefs) => p.camera.fps, 30],
+    [{ notifications: { popup: { accent: "#ABCDEF" } } }, (p: Prefs) => p.notifications.popup.accent, "#abcdef"],
+    [{ notifications: { popup: { accent: "red" } } }, (p: Prefs) => p.notifications.popup.accent, ""],
+    [{ appearance: { online: "green" } }, (p: Prefs) => p.appearance.online, null],
+    [{ appearance: { app: { custom: { text: "#FFFFFF" } } } }, (p: Prefs) => p.appearance.app.custom, { ...DEFAULT_PALETTE, text: "#ffffff" }],
+    [{ appearance: { theme: "pexlo" } }, (p: Prefs) => p.appearance.servers.theme, "app"],
+    [{ appearance: { theme: "ember" } }, (p: Prefs) => [p.appearance.app.theme, p.appearance.servers.theme], ["pexlo", "ember"]],
+    [["not", "a", "record"], (p: Prefs) => p, sanitisePrefs(null)],
+])("stored preferences %j read soundly", (stored, read, expected) => {
+    expect(read(sanitisePrefs(stored))).toEqual(expected);
+});
+type Prefs = ReturnType<typeof sanitisePrefs>;
+
+it("makes all colours of a theme from five", () => {
+    const midnight = { frame: "#090d1a", page: "#131a2e", panel: "#0e1426", accent: "#4da3ff", text: "#e4ecff" };
+    const variables = themeVariables(midnight, "#3ddc84", false);
+    expect(variables).toMatchObject({
+        "--color-surface-0": "#090d1a",
+        "--page-line": mix("#131a2e", "#e4ecff", 0.128),
+        "--color-moss-400": "#4da3ff",
+        "--color-content-inverse": mix("#4da3ff", "#000000", 0.9),
+        "--servers-panel": "#0e1426",
+    });
+    expect(themeVariables({ ...midnight, accent: "#5865f2" }, "#3ddc84", false)["--color-content-inverse"]).toBe("#ffffff");
+    expect(luminance("#ffffff")).toBeCloseTo(1);
+});
+
+it("leaves lines and quiet texts to the style sheet in high contrast", () => {
+    const names = Object.keys(themeVariables(DEFAULT_PALETTE, "#2bff6e", true));
+    expect(names).not.toContain("--color-line");
+    expect(names).not.toContain("--color-content-secondary");
+    expect(names).toContain("--color-surface-3");
+});
+
+it("gives the servers' views the surfaces of the page", () => {
+    const appearance = sanitisePrefs({ appearance: { servers: { theme: "midnight" }, app: {} } }).appearance;
+    const variables = serversVariables(appearance, false);
+    expect(variables["--color-surface-0"]).toBe("#131a2e");
+    expect(variables["--servers-rail"]).toBe("#090d1a");
+    expect(Object.keys(variables).some((name) => name.startsWith("--page-"))).toBe(false);
+    expect(serversVariables(sanitisePrefs(null).appearance, false)).toEqual({});
+});
+
+it("writes dates as chosen, else as the language does", () => {
+    const language = sanitisePrefs(null).language;
+    expect(localeOf(language)).toBeUndefined();
+    expect(localeOf({ ...language, language: "cs" })).toBe("cs-CZ");
+    expect(localeOf({ ...language, language: "cs", date: "ymd" })).toBe("sv-SE");
+});
+
+it.each([
+    [{ code: "F5", ctrlKey: true, shiftKey: true }, "Ctrl+Shift+F5"],
+    [{ code: "KeyK", ctrlKey: true }, "Ctrl+K"],
+    [{ code: "Period", ctrlKey: true }, "Ctrl+."],
+    [{ code: "ShiftLeft", shiftKey: true }, null],
+    [{ code: "toString" }, null],
+])("the press %j is named %s", (press, name) => {
+    expect(keyName({ ctrlKey: false, altKey: false, shiftKey: false, metaKey: false, ...press })).toBe(name);
+});
+
+it("reads stored keys soundly", () => {
+    const keys = sanitiseKeys({ mute: "F9", leave: 4, release: 99999, window: { search: "Ctrl+J", places: "x".repeat(61) } });
+    expect(keys).toMatchObject({ mute: "F9", leave: "", release: 2000, window: { search: "Ctrl+J", places: "Ctrl+.", library: "" } });
+});

@@ -1,0 +1,124 @@
+// The games on this PC and the shelf on the service, with what can be done to them from anywhere.
+
+import { ref, shallowReactive } from "vue";
+import { invoke, type GameCard, type LibraryGame, type LibraryStatus, type ShopRow } from "@/bridge";
+import { errorText } from "./errors";
+import { tell, tellFailure } from "./notices";
+import { program } from "./program";
+
+// Thousands of games: the lists are replaced as wholes, never changed inside.
+export const library = shallowReactive({
+    local: [] as LibraryGame[],
+    localLoaded: false,
+    localProblem: null as string | null,
+    shelf: [] as GameCard[],
+    shelfLoaded: false,
+    shelfProblem: null as string | null,
+    shop: [] as ShopRow[],
+});
+
+export async function readLocal() {
+    try {
+        library.local = await invoke("library_local");
+        library.localProblem = null;
+    } catch (failure) {
+        library.localProblem = errorText(failure);
+    }
+    library.localLoaded = true;
+}
+
+export async function readShelf() {
+    try {
+        library.shelf = await invoke("library_pexlo", {});
+        library.shelfProblem = null;
+    } catch (failure) {
+        library.shelfProblem = errorText(failure);
+    }
+    library.shelfLoaded = true;
+}
+
+export async function readShop() {
+    // The library stands without the shop: what cannot be read adds nothing to it.
+    library.shop = await invoke("shop_rows").catch(() => library.shop);
+}
+
+export function forgetShelf() {
+    Object.assign(library, { shelf: [], shelfLoaded: false, shelfProblem: null, shop: [] });
+}
+
+export function rate(slug: string, value: number) {
+    return changeCard(slug, { yourRating: value }, () => invoke("rate_game", { slug, value }), "Rated", "Could not save that rating.");
+}
+
+export function setStatus(slug: string, status: LibraryStatus) {
+    return changeCard(slug, { status }, () => invoke("set_status", { slug, status }), "Saved", "Could not change the status.");
+}
+
+// Shown at once, and taken back when the service refuses.
+async function changeCard(slug: string, change: Partial<GameCard>, save: () => Promise<unknown>, done: string, failed: string) {
+    const card = [...library.shelf, ...library.local.map((game) => game.pexlo)].find((card) => card?.slug === slug);
+    const before = card && Object.fromEntries(Object.keys(change).map((key) => [key, card[key as keyof GameCard]]));
+    showCard(slug, change);
+    try {
+        await save();
+    } catch (failure) {
+        if (before) showCard(slug, before);
+        tellFailure(failure, failed);
+        return false;
+    }
+    tell(done);
+    if (library.shelfLoaded) void readShelf();
+    return true;
+}
+
+function showCard(slug: string, change: Partial<GameCard>) {
+    const changed = (card: GameCard) => (card.slug === slug ? { ...card, ...change } : card);
+    library.local = library.local.map((game) => (game.pexlo?.slug === slug ? { ...game, pexlo: changed(game.pexlo) } : game));
+    library.shelf = library.shelf.map(changed);
+}
+
+export async function play(game: { key: string; name: string }) {
+    tell(`Starting ${game.name}...`);
+    try {
+        await invoke("play_game", { key: game.key });
+        return true;
+    } catch (failure) {
+        tellFailure(failure);
+        return false;
+    }
+}
+
+export async function forgetGame(key: string) {
+    try {
+        await invoke("game_forget", { key });
+    } catch (failure) {
+        tellFailure(failure, "Could not remove it.");
+        return false;
+    }
+    await readLocal();
+    tell("Removed. It will not come back.");
+    return true;
+}
+
+const EPIC_UNDERSTOOD = "pexlo.epic.understood";
+
+/** The explanation that comes before the first import from Epic Games is open. */
+export const explainingEpic = ref(false);
+
+export async function importEpic() {
+    if (!program.app?.epic.importedAt && localStorage.getItem(EPIC_UNDERSTOOD) !== "1") {
+        explainingEpic.value = true;
+        return;
+    }
+    try {
+        await invoke("epic_login");
+    } catch (failure) {
+        tellFailure(failure);
+    }
+}
+
+export function epicUnderstood() {
+    localStorage.setItem(EPIC_UNDERSTOOD, "1");
+    explainingEpic.value = false;
+    return importEpic();
+}

@@ -1,0 +1,74 @@
+// Friends, what they do, and the messages with them.
+
+import { computed, reactive } from "vue";
+import { invoke, type ActivityItem, type ChatSummary, type FriendsActivity } from "@/bridge";
+import { errorText } from "./errors";
+
+const nobody = (): FriendsActivity => ({ now: [], recent: [], members: [] });
+
+export const friends = reactive({ ...nobody(), loaded: false, problem: null as string | null });
+
+export const chats = reactive({ items: [] as ChatSummary[], loaded: false });
+
+/** Unread messages by user name; requests from strangers don't count. */
+export const unread = computed(
+    () => new Map(chats.items.filter((chat) => chat.unread > 0 && !chat.request).map((chat) => [chat.with.username, chat.unread])),
+);
+
+export async function readFriends() {
+    try {
+        Object.assign(friends, await invoke("friends_activity"), { problem: null });
+    } catch (failure) {
+        friends.problem = errorText(failure);
+    }
+    friends.loaded = true;
+}
+
+export async function readChats() {
+    try {
+        chats.items = (await invoke("message_inbox")).items;
+        chats.loaded = true;
+    } catch {
+        // The rows known so far stay; the next change reads them again.
+    }
+}
+
+export type ActivityScope = "all" | "friends" | "mine";
+
+export const activity = reactive({
+    items: [] as ActivityItem[],
+    scope: "all" as ActivityScope,
+    page: 1,
+    more: false,
+    loading: false,
+    loaded: false,
+    problem: null as string | null,
+});
+
+/** Reads the first page of a scope, or the next page of the present one. */
+export async function readActivity(scope: ActivityScope = activity.scope, next = false) {
+    const page = next ? activity.page + 1 : 1;
+    if (scope !== activity.scope) Object.assign(activity, { scope, items: [], loaded: false });
+    activity.loading = true;
+    try {
+        const answer = await invoke("activity_feed", { scope, page });
+        if (scope !== activity.scope) return; // the user has gone on to another scope
+        activity.items = next ? [...activity.items, ...answer.items] : answer.items;
+        Object.assign(activity, { page: answer.page, more: answer.more, problem: null });
+    } catch (failure) {
+        activity.problem = errorText(failure);
+    }
+    Object.assign(activity, { loading: false, loaded: true });
+}
+
+/** The next account on this PC must see nothing of the last one. */
+export function forgetPeople() {
+    Object.assign(friends, nobody(), { loaded: false, problem: null });
+    Object.assign(chats, { items: [], loaded: false });
+    Object.assign(activity, { items: [], page: 1, more: false, loaded: false, problem: null });
+    for (const key of Object.keys(localStorage)) {
+        if (key.startsWith("pexlo.chat.") && !["pexlo.chat.recent", "pexlo.chat.favorites"].includes(key)) {
+            localStorage.removeItem(key);
+        }
+    }
+}

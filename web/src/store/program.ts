@@ -1,0 +1,70 @@
+// The state of the program as the native side tells it: who is signed in, the settings, the game being played.
+
+import { computed, reactive } from "vue";
+import { invoke, type AppState, type Plan, type SettingsChange } from "@/bridge";
+import { errorText } from "./errors";
+import { tellFailure } from "./notices";
+
+export const program = reactive({
+    ready: false,
+    /** Why the state could not be read at the start. */
+    problem: null as string | null,
+    app: null as AppState | null,
+    plan: "FREE" as Plan,
+});
+
+export const paired = computed(() => program.app?.paired ?? false);
+export const profile = computed(() => program.app?.profile ?? null);
+export const settings = computed(() => program.app?.settings ?? null);
+export const playing = computed(() => program.app?.playing ?? null);
+
+export async function readProgram() {
+    try {
+        program.app = await invoke("app_state");
+        program.problem = null;
+        program.ready = true;
+    } catch (failure) {
+        program.problem = errorText(failure);
+    }
+}
+
+export async function readPlan() {
+    try {
+        const { active, plan } = await invoke("premium_overview");
+        program.plan = active ? plan : "FREE";
+    } catch {
+        // The plan known so far holds until the next try.
+    }
+}
+
+/** Changes settings at once and takes them back when they could not be kept. */
+export async function changeSettings(change: SettingsChange) {
+    const app = program.app;
+    if (!app) return false;
+    const before = app.settings;
+    const { onboarded: _, ...shown } = change; // the first steps end only when this is saved
+    app.settings = { ...before, ...shown };
+    try {
+        app.settings = await invoke("settings_set", { settings: change });
+        return true;
+    } catch (failure) {
+        app.settings = before;
+        tellFailure(failure, "Could not save that.");
+        return false;
+    }
+}
+
+let installing = false;
+
+export async function installUpdate() {
+    if (installing) return;
+    installing = true;
+    await new Promise((resolve) => setTimeout(resolve, 900)); // long enough to read that it begins
+    try {
+        await invoke("update_install");
+    } catch (failure) {
+        tellFailure(failure, "Could not install the update.");
+    } finally {
+        installing = false;
+    }
+}

@@ -1,0 +1,81 @@
+// Fills the store when the main window opens, and keeps it true from then on.
+
+import { invoke, listen } from "@/bridge";
+import { forgetNotifications, readUnreadCount } from "./bell";
+import { forgetShelf, readLocal, readShelf, readShop } from "./library";
+import { readModules } from "./modules";
+import { go, openGame, openPerson } from "./navigation";
+import { forgetPeople, readChats, readFriends } from "./people";
+import { paired, program, readPlan, readProgram } from "./program";
+
+const MINUTE = 60_000;
+
+export async function startStore() {
+    listen("app:changed", programChanged);
+    listen("update:changed", readProgram);
+    listen("library:changed", readLocal);
+    listen("friends:changed", readFriends);
+    listen("messages:changed", readChats);
+    listen("modules:changed", readModules);
+    listen("open:game", takeOpenRequest);
+    listen("community:open", takeCommunity);
+    listen("community:invite", takeCommunity);
+
+    await readProgram();
+    if (paired.value) await signedIn();
+    else forgetAccount();
+}
+
+async function signedIn() {
+    await Promise.all([readLocal(), readFriends(), readChats(), readModules()]);
+    void readShelf();
+    void readShop();
+    void refresh();
+    startRefreshing();
+    await takeOpenRequest();
+    await takeCommunity();
+}
+
+async function programChanged() {
+    const before = paired.value;
+    await readProgram();
+    if (!paired.value) forgetAccount();
+    else if (!before) await signedIn();
+    else await refresh();
+}
+
+function forgetAccount() {
+    forgetPeople();
+    forgetShelf();
+    forgetNotifications();
+    program.plan = "FREE";
+}
+
+function refresh() {
+    return Promise.all([readPlan(), readUnreadCount()]);
+}
+
+let refreshing = false;
+
+function startRefreshing() {
+    if (refreshing) return;
+    refreshing = true;
+    setInterval(() => paired.value && readUnreadCount(), 2 * MINUTE);
+    setInterval(() => paired.value && readPlan(), 15 * MINUTE);
+    addEventListener("focus", () => paired.value && refresh());
+}
+
+// Another program, a link or a toast asked for a person or a game.
+async function takeOpenRequest() {
+    const request = await invoke("take_open_request").catch(() => null);
+    if (!request) return;
+    const [target, title] = request;
+    if (target.startsWith("@")) openPerson(target.slice(1));
+    else openGame({ slug: target, title });
+}
+
+// The communities' own page takes the request for good once it stands.
+async function takeCommunity() {
+    const request = await invoke("community_take_open", { keep: true }).catch(() => null);
+    if (request) go("module:community");
+}

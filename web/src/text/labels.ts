@@ -1,0 +1,39 @@
+import type { GameSource, LibraryStatus } from "@/bridge";
+
+export const STORE_NAMES: Record<GameSource, string> = {
+    STEAM: "Steam",
+    EPIC: "Epic Games",
+    GOG: "GOG",
+    UBISOFT: "Ubisoft Connect",
+    EA: "EA app",
+    RIOT: "Riot Games",
+    BATTLENET: "Battle.net",
+    XBOX: "Xbox",
+    MANUAL: "Added by you",
+};
+
+export const STATUS_LABELS: Record<LibraryStatus, string> = {
+    PLAYING: "Playing",
+    PLAYED: "Played",
+    COMPLETED: "Completed",
+    ON_HOLD: "On hold",
+    DROPPED: "Dropped",
+    WANT_TO_PLAY: "Want to play",
+    IN_LIBRARY: "In library",
+    WATCHED: "Watched",
+};
+
+/** The service keeps ratings from 1 to 10; people see 0.5 to 5 stars. */
+export function halfRating(value: number | null | undefined) {
+    return value ? (value / 2).toFixed(1) : "-";
+}
+
+/** A name reduced to its letters and digits, so that "Star-Fall II" finds "Starfall II". */
+export function nameKey(name: string) {
+    return name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
+}
+
+/** "1 game", "2 games". */
+export function count(number: number, one: string, many = `${one}s`) {
+    return `${number.toLocaleString()} ${number === 1 ? one : many}`;
+}
