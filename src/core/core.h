@@ -23,7 +23,7 @@ class ApiClient;  // api/
 class Store;      // library/: the database
 class Library;    // library/: games, tracker, scans
 class Connection; // connection/: pairing, presence, uploads, long-polls
-class AppState;   // app/: settings, toasts, windows
+class AppState;   // core/app_state.h: settings, account, the game being played
 class Modules;    // modules/
 class E2e;        // e2e/
 class Social;     // social/
