@@ -1,8 +1,8 @@
 #include "app/features.h"
 
-#include "app/app_state.h"
 #include "app/commands.h"
 #include "connection/connection.h"
+#include "core/app_state.h"
 #include "library/library.h"
 
 namespace pexlo {
