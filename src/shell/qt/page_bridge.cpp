@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QWebEngineScript>
 
+#include "base/json.h"
 #include "base/text.h"
 
 namespace pexlo {
@@ -74,7 +75,7 @@ function channel(onMessage) {
     channels.set(id, onMessage);
     return "__CHANNEL__:" + id;
 }
-Object.defineProperty(window, "pexloNative", { value: Object.freeze({ invoke, listen, channel }) });
+Object.defineProperty(window, "pexloNative", { value: Object.freeze({ label, invoke, listen, channel }) });
 Object.freeze(Object.prototype);
 )js";
 
@@ -114,14 +115,17 @@ void PageBridge::send_bytes(int channel, std::string_view bytes)
     Q_EMIT message(channel, qt_text(base64_encode(bytes)), true);
 }
 
-QWebEngineScript PageBridge::script(const std::string& first_script)
+QWebEngineScript PageBridge::script(const std::string& label, const std::string& first_script)
 {
     // The engine's own client of the channel; wrapped so that the page does not see its names.
     QFile client(":/qtwebchannel/qwebchannel.js");
     (void)client.open(QIODevice::ReadOnly);
     QWebEngineScript script;
     script.setName("pexlo");
-    script.setSourceCode("(() => {\n" + QString::fromUtf8(client.readAll()) + QString::fromUtf8(bridge_script) +
+    std::string quoted_label;
+    append_json_string(quoted_label, label);
+    script.setSourceCode("(() => {\nconst label = " + qt_text(quoted_label) + ";\n" +
+                         QString::fromUtf8(client.readAll()) + QString::fromUtf8(bridge_script) +
                          "})();\n" + qt_text(first_script));
     script.setInjectionPoint(QWebEngineScript::DocumentCreation);
     script.setWorldId(QWebEngineScript::MainWorld);

@@ -189,7 +189,7 @@ WindowFrame::WindowFrame(const WindowContext& context, WindowOptions options, st
         auto* channel = new QWebChannel(page);
         channel->registerObject("native", bridge.get());
         page->setWebChannel(channel);
-        page->scripts().insert(PageBridge::script(options_.first_script));
+        page->scripts().insert(PageBridge::script(options_.label, options_.first_script));
         page->load(QUrl(QString(page_origin) + "/" + qt_text(options_.page)));
     } else {
         page->load(QUrl(qt_text(options_.outside_address)));
