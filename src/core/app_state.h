@@ -1,6 +1,8 @@
 // What several features know and change: the user's settings, the account on this PC, the game being played.
 #pragma once
 
+#include <functional>
+
 #include "base/guarded.h"
 #include "records/app.h"
 
@@ -14,6 +16,10 @@ public:
     Guarded<SyncStatus> sync;                   // `pending` by library/, the rest by connection/
     Guarded<UpdateState> update;
     Guarded<EpicState> epic;
+
+    // For the features that connection/ stands on; it fills them when it is made. They return at once.
+    std::function<void()> playing_changed = [] {}; // another game is being played, or none: friends hear of it
+    std::function<void()> games_added = [] {};     // there are games that the service was not asked about yet
 };
 
 }
