@@ -1,9 +1,15 @@
 #include "library/library.h"
 
+#include "library/store.h"
+
 namespace pexlo {
 
-Result<> make_library(Core&)
+Result<> make_library(Core& core)
 {
+    auto store = Store::open(core.data_folder / "pexlo.db");
+    if (!store)
+        return said("Could not open the history: " + store.error().message());
+    core.store = std::move(*store);
     return {};
 }
 

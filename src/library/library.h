@@ -5,8 +5,8 @@
 
 namespace pexlo {
 
-Result<> make_library(Core& core);  // opens the database; a failure ends the start
-void begin_library(Core& core);     // starts the loops
+Result<> make_library(Core& core); // opens the database; a failure ends the start
+void begin_library(Core& core);    // starts the loops
 void add_library_commands(Commands& commands);
 
 }

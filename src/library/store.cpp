@@ -1,0 +1,129 @@
+#include "library/store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr auto schema = R"(
+CREATE TABLE IF NOT EXISTS games (
+    key TEXT PRIMARY KEY,
+    source TEXT NOT NULL,
+    external_id TEXT NOT NULL,
+    name TEXT NOT NULL,
+    install_dir TEXT,
+    installed INTEGER NOT NULL DEFAULT 0,
+    minutes INTEGER NOT NULL DEFAULT 0,
+    last_played_at INTEGER,
+    first_seen_at INTEGER NOT NULL,
+    slug TEXT,
+    card TEXT,
+    looked_at INTEGER,
+    prompt_state TEXT NOT NULL DEFAULT 'none',
+    found_outside INTEGER NOT NULL DEFAULT 0,
+    ignored INTEGER NOT NULL DEFAULT 0,
+    earlier_minutes INTEGER NOT NULL DEFAULT 0,
+    owned INTEGER NOT NULL DEFAULT 0,
+    art_url TEXT
+);
+CREATE TABLE IF NOT EXISTS sessions (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    client_ref TEXT NOT NULL UNIQUE,
+    game_key TEXT NOT NULL REFERENCES games(key) ON DELETE CASCADE,
+    started_at INTEGER NOT NULL,
+    ended_at INTEGER NOT NULL,
+    minutes INTEGER NOT NULL,
+    active_minutes INTEGER,
+    uploaded INTEGER NOT NULL DEFAULT 0,
+    first_play INTEGER NOT NULL DEFAULT 0
+);
+CREATE INDEX IF NOT EXISTS sessions_pending ON sessions (uploaded, id);
+CREATE INDEX IF NOT EXISTS sessions_game ON sessions (game_key, started_at DESC);
+CREATE TABLE IF NOT EXISTS open_sessions (
+    game_key TEXT PRIMARY KEY,
+    started_at INTEGER NOT NULL,
+    last_seen_at INTEGER NOT NULL,
+    active_secs INTEGER NOT NULL
+);
+CREATE TABLE IF NOT EXISTS kv (
+    k TEXT PRIMARY KEY,
+    v TEXT NOT NULL
+);
+)";
+
+// Columns that databases of earlier versions lack.
+struct AddedColumn {
+    std::string_view name, definition;
+};
+constexpr AddedColumn added_columns[] = {
+    {"looked_at", "INTEGER"},
+    {"found_outside", "INTEGER NOT NULL DEFAULT 0"},
+    {"ignored", "INTEGER NOT NULL DEFAULT 0"},
+    {"earlier_minutes", "INTEGER NOT NULL DEFAULT 0"},
+    {"owned", "INTEGER NOT NULL DEFAULT 0"},
+    {"art_url", "TEXT"},
+    {"show_playing", "INTEGER NOT NULL DEFAULT 1"},
+    {"program", "TEXT"},
+};
+
+Result<> bring_up_to_date(Database& database)
+{
+    TRY(database.run_script(schema));
+    for (const auto& column : added_columns) {
+        auto there = TRY(database.value<std::int64_t>(
+            "SELECT COUNT(*) FROM pragma_table_info('games') WHERE name = ?1", column.name));
+        if (there == 0)
+            TRY(database.run("ALTER TABLE games ADD COLUMN " + std::string(column.name) + " " +
+                             std::string(column.definition)));
+    }
+    return {};
+}
+
+}
+
+Result<std::shared_ptr<Store>> Store::open(const Path& path)
+{
+    auto database = TRY(Database::open(path));
+    TRY(bring_up_to_date(database));
+    return std::make_shared<Store>(std::move(database));
+}
+
+std::optional<std::string> Store::kv_get(std::string_view key)
+{
+    return database_.lock()->value<std::string>("SELECT v FROM kv WHERE k = ?1", key).value_or(std::nullopt);
+}
+
+Result<> Store::kv_set(std::string_view key, std::string_view value)
+{
+    TRY(database_.lock()->run(
+        "INSERT INTO kv (k, v) VALUES (?1, ?2) ON CONFLICT(k) DO UPDATE SET v = excluded.v", key, value));
+    return {};
+}
+
+std::vector<std::pair<std::string, std::string>> Store::kv_prefix(std::string_view prefix)
+{
+    auto read = [](Row& row) {
+        std::pair<std::string, std::string> entry;
+        row.into(entry.first, entry.second);
+        return entry;
+    };
+    return database_.lock()
+        ->all("SELECT k, v FROM kv WHERE substr(k, 1, length(?1)) = ?1 AND typeof(v) = 'text'", read, prefix)
+        .value_or(std::vector<std::pair<std::string, std::string>>());
+}
+
+Result<> Store::kv_delete_prefix(std::string_view prefix)
+{
+    TRY(database_.lock()->run("DELETE FROM kv WHERE substr(k, 1, length(?1)) = ?1", prefix));
+    return {};
+}
+
+Result<> Store::wipe_account_data()
+{
+    auto database = database_.lock();
+    return database->transaction([&]() -> Result<> {
+        return database->run_script("DELETE FROM open_sessions; DELETE FROM sessions; DELETE FROM games;"
+                                    "DELETE FROM kv WHERE k NOT IN ('settings')");
+    });
+}
+
+}
