@@ -109,7 +109,7 @@ export function send(response, answer) {
             : new Answer(200, { type: "application/json", body: JSON.stringify(answer) });
     }
     const headers = { ...answer.headers };
-    const body = answer.body === null ? null : Buffer.from(answer.body);
+    const body = answer.body === null || Buffer.isBuffer(answer.body) ? answer.body : Buffer.from(answer.body);
     if (body) Object.assign(headers, { "content-type": answer.type, "content-length": body.length });
     response.writeHead(answer.status, headers);
     response.end(body);

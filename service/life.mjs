@@ -7,6 +7,8 @@ import { play, stopPlaying } from "./friends.mjs";
 import { addMessage, noteTyping } from "./messages.mjs";
 import { sendSignal } from "./signals.mjs";
 
+const halfADay = 12 * 60 * 60 * 1000;
+
 /** Begins their day; the function that it gives ends it. */
 export function liven(world) {
     const ended = new AbortController();
@@ -17,7 +19,7 @@ export function liven(world) {
     world.onSignal = ({ from, to, callId, kind }) => {
         if (kind === "invite" && isPlayed(world, to)) after(9000, () => sendSignal(world, from, { from: to, callId, kind: "decline", payload: null }));
     };
-    while (playingNow(world).length < 4) passTime(world);       // after a night's sleep
+    wake(world);
     const day = setInterval(() => passTime(world), 4 * 60 * 1000);
     day.unref();
     return () => {
@@ -41,20 +43,26 @@ async function answer(world, { from, to, body, game, seq }, after) {
     });
 }
 
+/** Whoever was around when the service last ran is around again. */
+function wake(world) {
+    for (const { username } of peopleHere(world)) {
+        const presence = world.state.presence[username];
+        if (!presence || presence.until > Date.now()) continue;
+        presence.until = Date.now() + halfADay;
+        if (presence.game) presence.startedAt = Date.now() - halfADay / 24;
+    }
+}
+
 /** Somebody stops, somebody else begins: a game that stands on their own shelf. */
 function passTime(world) {
-    const playing = playingNow(world);
+    wake(world);
+    const playing = peopleHere(world).filter(({ username }) => world.state.presence[username]?.game);
     const any = (list) => list[Math.floor(Math.random() * list.length)];
     if (playing.length > 4) stopPlaying(world, any(playing));
     const next = any(peopleHere(world).filter((one) => !playing.includes(one)));
     const slug = next && any(Object.keys(next.shelf));
-    if (slug) play(world, next, { game: { slug, title: world.state.games[slug].title }, until: Date.now() + 3 * 60 * 60 * 1000 });
+    if (slug) play(world, next, { game: { slug, title: world.state.games[slug].title }, until: Date.now() + halfADay });
     world.changed();
 }
 
 const peopleHere = (world) => world.accounts().filter(({ username }) => isPlayed(world, username));
-
-const playingNow = (world) => peopleHere(world).filter(({ username }) => {
-    const presence = world.state.presence[username];
-    return presence?.game && presence.until > Date.now();
-});

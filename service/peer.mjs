@@ -25,7 +25,7 @@ export class Peer {
         this.#world = world;
     }
 
-    /** The last requests, oldest first; with a name such as "POST A/sessions", only those. */
+    /** The last requests with the status and refusal they got, oldest first; with a name such as "POST A/sessions", only those. */
     requests(name) {
         return this.#seen.filter((request) => !name || isNamed(name, request.method, request.path));
     }
@@ -41,7 +41,7 @@ export class Peer {
     }
 
     /**
-     * Answers requests named `on` in place of the service: with `status`, `headers` and `body` (a value becomes JSON),
+     * Answers requests named `on` in place of the service: with `status`, `headers` and `body` (texts and bytes as they are, other values as JSON),
      * after `delay` milliseconds, `times` times. `cut: true` closes the connection unanswered, `cut: 20` after 20 bytes of the body.
      */
     script({ on, times = 1, status = null, headers = {}, body = null, delay = 0, cut = false }) {
@@ -83,15 +83,26 @@ export class Peer {
         this.#scripts = [];
     }
 
-    /** Notes a request, and gives the scripted answer when there is one. */
-    async answerInstead({ request, device, query, headers, body }, url, response) {
+    /** Notes a request; the service adds how it was answered. */
+    saw({ request, device, query, headers, body }, path) {
         const { authorization, ...others } = headers;      // A token has no place in what people print.
         const seen = {
-            method: request.method, path: url.pathname, query: Object.fromEntries(query), headers: others,
-            body: Buffer.isBuffer(body) ? { bytes: body.length } : body, by: device?.username ?? null, device: device?.id ?? null, taken: false,
+            method: request.method, path, query: Object.fromEntries(query), headers: others, body: Buffer.isBuffer(body) ? { bytes: body.length } : body,
+            by: device?.username ?? null, device: device?.id ?? null, status: null, refusal: null, taken: false,
         };
-        this.#note(seen);
-        const script = this.#scripts.find(({ on }) => isNamed(on, seen.method, seen.path));
+        this.#seen.push(seen);
+        if (this.#seen.length > 5000) this.#seen.shift();
+        const place = this.#waiting.findIndex(({ name }) => isNamed(name, seen.method, seen.path));
+        if (place >= 0) {
+            seen.taken = true;
+            this.#waiting.splice(place, 1)[0].resolve(seen);
+        }
+        return seen;
+    }
+
+    /** The scripted answer to a request, when there is one. */
+    async answerInstead({ method, path }, response) {
+        const script = this.#scripts.find(({ on }) => isNamed(on, method, path));
         if (!script) return null;
         if (--script.times === 0) this.#scripts.splice(this.#scripts.indexOf(script), 1);
         if (script.delay) await pause(script.delay);
@@ -104,21 +115,13 @@ export class Peer {
         response.destroy();
         return answer;
     }
-
-    #note(seen) {
-        const place = this.#waiting.findIndex(({ name }) => isNamed(name, seen.method, seen.path));
-        this.#seen.push(seen);
-        if (this.#seen.length > 5000) this.#seen.shift();
-        if (place < 0) return;
-        seen.taken = true;
-        this.#waiting.splice(place, 1)[0].resolve(seen);
-    }
 }
 
 /** Nothing but a delay leaves the answer to the service. */
 function scriptedAnswer({ status, headers, body, cut }) {
     if (status === null && body === null && !cut) return null;
-    const type = typeof body === "string" ? "text/plain" : "application/json";
-    const content = Buffer.from(typeof body === "string" ? body : body === null ? "" : JSON.stringify(body));
+    const plain = typeof body === "string" || Buffer.isBuffer(body);
+    const type = plain ? "text/plain" : "application/json";
+    const content = Buffer.from(plain ? body : body === null ? "" : JSON.stringify(body));
     return new Answer(status ?? 200, { type: headers["content-type"] ?? type, body: content, headers });
 }

@@ -59,6 +59,11 @@ export const pushes = {
         return { id: device.id, ticket: ticketFor(world, device) };
     },
 
+    /** The three days of a file are over. */
+    expire(world, { file }) {
+        (world.state.files[file] ?? refuse(404, "There is no such file.")).at = 0;
+    },
+
     /** `from` starts a game, known or not; without a title they stop. */
     playing(world, { from, title = null, startedAt = Date.now(), line = null }) {
         if (!title) return stopPlaying(world, world.account(from));

@@ -51,7 +51,7 @@ export async function startService({ port = 0, data = null, fresh = false, livel
     world.packages = packModules(moduleKey);
     const peer = new Peer(world);
     const server = createServer({ key, cert, keepAliveTimeout: 65_000, requestTimeout: 0 }, (request, response) => {
-        answer({ world, peer, request, response }).catch((fault) => {
+        answer({ world, peer, lively, request, response }).catch((fault) => {
             console.error(fault);
             response.destroy();
         });
@@ -79,7 +79,7 @@ export async function startService({ port = 0, data = null, fresh = false, livel
     };
 }
 
-async function answer({ world, peer, request, response }) {
+async function answer({ world, peer, lively, request, response }) {
     const url = new URL(request.url, world.origin);
     const leaving = new AbortController();
     response.on("close", () => leaving.abort());
@@ -87,18 +87,24 @@ async function answer({ world, peer, request, response }) {
         world, peer, request, query: url.searchParams, headers: request.headers, gone: leaving.signal,
         device: deviceOf(world, request.headers), me: null, body: null, path: {},
     };
+    let seen = null;
     let result;
     try {
         const raw = await readBody(request);
         call.body = /^application\/json\b/.test(request.headers["content-type"] ?? "") ? readJson(raw) : raw;
-        if (url.pathname.startsWith("/_peer/")) result = await ask(call, request.method, url.pathname);
-        else result = await peer.answerInstead(call, url, response) ?? await ask(call, request.method, url.pathname);
+        if (!url.pathname.startsWith("/_peer/")) seen = peer.saw(call, url.pathname);
+        result = seen && await peer.answerInstead(seen, response) || await ask(call, request.method, url.pathname);
     } catch (fault) {
         if (leaving.signal.aborted) return;
         if (!(fault instanceof Refusal)) console.error(fault);
-        result = refusalAnswer(fault instanceof Refusal ? fault : new Refusal(500, "The service made a mistake."));
+        const refusal = fault instanceof Refusal ? fault : new Refusal(500, "The service made a mistake.");
+        // Whoever works on the program wants to know what was wrong with its request.
+        if (lively && [400, 422].includes(refusal.status)) console.error(`${refusal.status} ${request.method} ${url.pathname}: ${refusal.message}`);
+        if (seen) seen.refusal = refusal.message;
+        result = refusalAnswer(refusal);
     }
     if (!response.destroyed) send(response, result);
+    if (seen) seen.status = response.statusCode;
 }
 
 async function ask(call, method, path) {

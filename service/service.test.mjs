@@ -51,6 +51,19 @@ test("a phone that scans a new PC's code signs it in and hands it the keys", asy
     assert.equal((await pc.post("A/pairing/collect", { pollSecret })).approved, true);
 });
 
+test("a phone without an account joins the one of the PC that allows it", async () => {
+    const pc = signedIn("mira");
+    const [pub, phonePub, handoff] = [32, 32, 100].map((length) => randomBytes(length).toString("base64"));
+    const { id, secret } = await pc.post("A/link", { role: "HOLDER", pub });
+    await fails(409, pc.post(`A/link/${id}/approve`, { handoff }));
+    peer.push({ type: "join", link: id, name: "Pocket", pub: phonePub, proof: "123456" });
+    const { newcomer } = await pc.get(`A/link/${id}?wait=15`, { "x-pexlo-link": secret });
+    assert.deepEqual(newcomer, { name: "Pocket", platform: "ANDROID", pub: phonePub, proof: "123456" });
+    await pc.post(`A/link/${id}/approve`, { handoff });
+    assert.deepEqual([peer.link(id).handoff, peer.link(id).holderPub], [handoff, pub]);
+    assert.deepEqual((await pc.get("A/app/account/devices")).map(({ name }) => name), ["Test PC", "Pocket"]);
+});
+
 test("a second PC of the same person is announced to the first, and to nobody else", async () => {
     const [first, second, other] = [signedIn("mira"), signedIn("mira"), signedIn("kora")];
     const { cursor, signalCursor } = await first.get("A/app/messages/inbox");
@@ -158,6 +171,9 @@ test("files go to those they were sent to, whole or in part", async () => {
         const answer = await kora.ask("GET", `A/app/messages/files/${id}`, undefined, range && { range });
         assert.deepEqual([answer.status, answer.text, answer.headers["content-range"]], [status, text, contentRange], range);
     }
+    peer.push({ type: "expire", file: id });
+    await fails(410, kora.get(`A/app/messages/files/${id}`));
+    assert.equal((await kora.get("A/app/messages/with/mira")).items.at(-1).files[0].expired, true);
 });
 
 test("people who live here read and write sealed messages, and a phone's request is signed with the account's keys", async () => {

@@ -19,6 +19,7 @@ export class World {
     constructor(folder, { fresh = false } = {}) {
         this.#folder = folder;
         const saved = folder && join(folder, "world.json");
+        if (fresh) this.#dropFiles();
         if (saved && !fresh && existsSync(saved)) this.state = JSON.parse(readFileSync(saved, "utf8"));
         else this.#begin();
     }
@@ -95,10 +96,14 @@ export class World {
         this.#begin();
         this.state.last = Math.max(this.state.last, last);
         this.passing = nothingYet();
-        this.#files.clear();
-        if (this.#folder) rmSync(join(this.#folder, "files"), { recursive: true, force: true });
+        this.#dropFiles();
         this.bells.ringAll();
         this.changed();
+    }
+
+    #dropFiles() {
+        this.#files.clear();
+        if (this.#folder) rmSync(join(this.#folder, "files"), { recursive: true, force: true });
     }
 
     #begin() {
