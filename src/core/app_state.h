@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "base/guarded.h"
 #include "records/app.h"
@@ -10,16 +11,25 @@ namespace pexlo {
 
 class AppState {
 public:
-    Guarded<Settings> settings;
+    Guarded<Settings> settings;                 // changed through change_settings only
     Guarded<std::optional<Profile>> profile;    // written by connection/
     Guarded<std::optional<NowPlaying>> playing; // written by library/
     Guarded<SyncStatus> sync;                   // `pending` by library/, the rest by connection/
     Guarded<UpdateState> update;
-    Guarded<EpicState> epic;
 
     // For the features that connection/ stands on; it fills them when it is made. They return at once.
-    std::function<void()> playing_changed = [] {}; // another game is being played, or none: friends hear of it
-    std::function<void()> games_added = [] {};     // there are games that the service was not asked about yet
+    std::function<void()> playing_changed = [] {
+    };                                         // another game is being played, or none: friends hear of it
+    std::function<void()> games_added = [] {}; // there are games that the service was not asked about yet
+
+    // Gives the settings after the change. Then every step runs that a feature added when it was made: it
+    // compares the two and returns at once.
+    using SettingsStep = std::function<void(const Settings& before, const Settings& now)>;
+    Settings change_settings(const SettingsChange& change);
+    void at_settings_change(SettingsStep step) { settings_steps_.lock()->push_back(std::move(step)); }
+
+private:
+    Guarded<std::vector<SettingsStep>> settings_steps_;
 };
 
 }
