@@ -1,0 +1,15 @@
+// The games that the PC's launchers have installed, read from the files and registry keys that they leave behind.
+// No launcher is started or asked, nothing is written, and what does not read costs that one game.
+#pragma once
+
+#include <vector>
+
+#include "library/game_key.h"
+#include "platform/platform.h"
+
+namespace pexlo {
+
+// Each game once, and only those whose folder is there. Takes a while: never on the window thread.
+std::vector<ScannedGame> scan_installed_games(const Platform& system);
+
+}
