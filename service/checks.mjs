@@ -21,7 +21,7 @@ export const maybe = (check) => ({ check, optional: true });
 
 /** Gives the body back when it has exactly these keys with values of these kinds. */
 export function checked(body, keys) {
-    const fault = faultOf(body, keys);
+    const fault = Buffer.isBuffer(body) ? "The body must be JSON, sent as application/json." : faultOf(body, keys);
     return fault ? refuse(422, fault) : body;
 }
 

@@ -51,6 +51,7 @@ export class Peer {
     /** Something that another person or device does; README.md lists the types. */
     push({ type, ...what }) {
         if (!Object.hasOwn(pushes, type)) refuse(404, `There are ${Object.keys(pushes).join(", ")}.`);
+        for (const name of [what.from, what.to]) if (name !== undefined) this.#world.account(name);     // nobody unheard of
         const result = pushes[type](this.#world, what);
         this.#world.changed();
         return result;

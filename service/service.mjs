@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { createServer } from "node:https";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { account } from "./account.mjs";
 import { calls } from "./calls.mjs";
 import { certificatesIn } from "./certificates.mjs";
@@ -44,8 +44,9 @@ const routes = new Routes(
  * play, answer and decline calls by themselves; tests have them under control.
  */
 export async function startService({ port = 0, data = null, fresh = false, lively = false } = {}) {
-    const world = new World(data, { fresh });
-    const keys = data ?? mkdtempSync(join(tmpdir(), "pexlo-service-"));
+    const folder = data && resolve(data);
+    const world = new World(folder, { fresh });
+    const keys = folder ?? mkdtempSync(join(tmpdir(), "pexlo-service-"));
     const { key, cert, ca } = certificatesIn(keys);
     const moduleKey = signingKeyIn(keys);
     world.packages = packModules(moduleKey);
@@ -74,7 +75,7 @@ export async function startService({ port = 0, data = null, fresh = false, livel
             server.closeAllConnections();
             await closed;
             world.save();
-            if (!data) rmSync(keys, { recursive: true, force: true });
+            if (!folder) rmSync(keys, { recursive: true, force: true });
         },
     };
 }

@@ -204,6 +204,35 @@ test("people who live here read and write sealed messages, and a phone's request
     assert.ok(verify(null, Buffer.concat([Buffer.from("pexlo-signal-v1"), length, Buffer.from(context + p)]), me.sign, Buffer.from(s, "base64")));
 });
 
+test("a login goes from one vault to another, sealed, and then is gone", async () => {
+    const [mira, tamsin, stranger] = [signedIn("mira"), signedIn("tamsin"), signedIn("stranger_42")];
+    await fails(409, stranger.post("A/app/vault/shares", { to: "mira", envelope: "AAAA" }));
+    const { id } = await mira.post("A/app/vault/shares", { to: "tamsin", envelope: "AAAA" });
+    const { incoming: [share] } = await tamsin.get("A/app/vault/shares");
+    assert.deepEqual([share.id, share.from, share.envelope], [id, { username: "mira", displayName: "Mira Holm" }, "AAAA"]);
+    assert.equal((await stranger.ask("DELETE", `A/app/vault/shares/${id}`)).status, 404);
+    assert.equal((await tamsin.ask("DELETE", `A/app/vault/shares/${id}`)).status, 204);
+    assert.deepEqual((await mira.get("A/app/vault/shares")).outgoing, []);
+});
+
+test("the account changes its password, its picture and its devices", async () => {
+    const [mira, other] = [signedIn("mira"), signedIn("mira")];
+    const change = (currentPassword) => mira.post("A/app/account/password", { currentPassword, newPassword: "correct horse" });
+    await fails(422, change("guess"));
+    await change("mira");
+    await change("correct horse");
+
+    const png = Buffer.from("89504e470d0a1a0a0d0a2d2d00", "hex");
+    const form = Buffer.concat([Buffer.from('--b1\r\nContent-Disposition: form-data; name="file"; filename="avatar.png"\r\nContent-Type: image/png\r\n\r\n'), png, Buffer.from("\r\n--b1--\r\n")]);
+    const { text } = await mira.ask("POST", "A/app/account/avatar", form, { "content-type": "multipart/form-data; boundary=b1" });
+    const shown = await client().ask("GET", JSON.parse(text).avatarUrl.replace(service.origin, "S"));
+    assert.deepEqual([shown.headers["content-type"], shown.bytes], ["image/png", png]);
+
+    const [, { id }] = await mira.get("A/app/account/devices");
+    await mira.ask("DELETE", `A/app/account/devices/${id}`);
+    await fails(401, other.get("A/profile"));
+});
+
 test("a channel's key moves on one step at a time", async () => {
     const [mira, kora] = [signedIn("mira"), signedIn("kora")];
     const [{ channels: [{ id }] }] = await mira.get("A/app/community/servers");
@@ -249,6 +278,7 @@ test("answers can be scripted, and requests awaited", async () => {
         await assert.rejects(mira.get("A/profile"), { code: "ECONNRESET" });
     }
     await mira.ask("POST", "S/_peer/push", { type: "message", from: "kora", to: "mira", text: "By network" });
+    await fails(404, mira.post("S/_peer/push", { type: "message", from: "nobody", to: "mira", text: "Boo" }));
     assert.equal((await mira.get("A/app/messages/inbox")).items[0].last.body, "By network");
 });
 
@@ -290,7 +320,7 @@ function client(token = null, { origin, ca } = service) {
             } catch (fault) {
                 return reject(fault);
             }
-            return resolve({ status: answer.statusCode, headers: answer.headers, text: Buffer.concat(pieces).toString() });
+            return resolve({ status: answer.statusCode, headers: answer.headers, bytes: Buffer.concat(pieces), text: Buffer.concat(pieces).toString() });
         });
         call.on("error", reject);
         call.end(body === undefined || Buffer.isBuffer(body) ? body : JSON.stringify(body));
