@@ -243,6 +243,23 @@ std::vector<std::string_view> split(std::string_view text, char separator)
     }
 }
 
+std::vector<std::string_view> words(std::string_view text)
+{
+    std::vector<std::string_view> found;
+    std::size_t begin = 0;
+    for (std::size_t i = 0; i < text.size();) {
+        auto start = i;
+        if (!u_isUWhiteSpace(static_cast<UChar32>(next_char(text, i))))
+            continue;
+        if (start > begin)
+            found.push_back(text.substr(begin, start - begin));
+        begin = i;
+    }
+    if (begin < text.size())
+        found.push_back(text.substr(begin));
+    return found;
+}
+
 bool is_utf8(std::string_view bytes)
 {
     for (std::size_t i = 0; i < bytes.size();) {

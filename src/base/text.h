@@ -35,6 +35,7 @@ std::string_view trim(std::string_view text); // white space of every script, at
 std::size_t count_chars(std::string_view text);
 std::string_view first_chars(std::string_view text, std::size_t limit);
 std::vector<std::string_view> split(std::string_view text, char separator);
+std::vector<std::string_view> words(std::string_view text); // what white space of every script separates
 
 bool is_utf8(std::string_view bytes);
 // Each sequence that is not UTF-8 becomes one U+FFFD.

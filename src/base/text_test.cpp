@@ -39,6 +39,7 @@ TEST(Text, UnicodeRules)
     EXPECT_EQ(to_lower("ÉCOLE İ"), "école i̇");
     EXPECT_EQ(trim("\u00a0\t a b \u3000\n"), "a b");
     EXPECT_EQ(trim(" \u2003 "), "");
+    EXPECT_EQ(words(" \u2003 one\t\u00a0two \u3000"), (std::vector<std::string_view>{"one", "two"}));
     EXPECT_EQ(count_chars("né🎮"), 3u);
     EXPECT_EQ(first_chars("né🎮", 2), "né");
     EXPECT_EQ(first_chars("né", 9), "né");
