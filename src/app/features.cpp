@@ -1,5 +1,6 @@
 #include "app/features.h"
 
+#include "api/client.h"
 #include "app/commands.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
@@ -18,6 +19,7 @@ Result<> start_features(Core& core)
 {
     // First every feature's state, then what runs beside the windows: a loop may look at any of them.
     core.app = std::make_shared<AppState>();
+    make_api(core);
     TRY(make_library(core));
     make_connection(core);
 

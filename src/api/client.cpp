@@ -1,0 +1,178 @@
+#include "api/client.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/text.h"
+#include "core/core.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr auto default_origin = "https://pexlo.net";
+constexpr std::size_t longest_message = 300; // characters
+
+std::string setting(const char* name, std::string otherwise)
+{
+    const char* value = std::getenv(name);
+    return value && *value ? value : otherwise;
+}
+
+std::optional<std::string> message_in(std::string_view body)
+{
+    auto value = read_json(body);
+    if (!value.is_object())
+        return std::nullopt;
+    auto message = value.find("message");
+    if (message == value.end() || !message->is_string())
+        return std::nullopt;
+    return std::string(first_chars(message->get_ref<const std::string&>(), longest_message));
+}
+
+}
+
+RequestBody RequestBody::bytes(std::string content, std::string type)
+{
+    RequestBody body;
+    body.type = std::move(type);
+    body.content = std::move(content);
+    return body;
+}
+
+ApiClient::ApiClient(std::shared_ptr<Http> http, std::string origin, std::string trusted_certificates,
+                     std::function<void()> sign_out)
+    : http_(std::move(http))
+    , web_base_(std::move(origin) + "/api/v1")
+    , trusted_certificates_(std::move(trusted_certificates))
+    , sign_out_(std::move(sign_out))
+{}
+
+bool ApiClient::has_token() const
+{
+    return !session_.lock()->token.empty();
+}
+
+void ApiClient::set_token(Secret token)
+{
+    auto session = session_.lock();
+    session->token = std::move(token);
+    ++session->changes;
+}
+
+Result<> ApiClient::send(Request request)
+{
+    TRY(exchange(std::move(request)));
+    return {};
+}
+
+Result<HttpAnswer> ApiClient::ask(Request request)
+{
+    auto answer = TRY(exchange(std::move(request)));
+    switch (answer.came) {
+    case HttpAnswer::Body::Whole:
+        return answer;
+    case HttpAnswer::Body::Cut:
+        return rejected(502);
+    case HttpAnswer::Body::TooLong:
+        break;
+    }
+    return rejected(413);
+}
+
+Result<HttpAnswer> ApiClient::exchange(Request request)
+{
+    HttpRequest sent{.method = std::move(request.method),
+                     .url = web_base_ + (request.web ? "" : "/desktop") + request.path,
+                     .headers = std::move(request.headers),
+                     .body = std::move(request.body.content),
+                     .time_out = request.time_out,
+                     .most_bytes = request.most_bytes,
+                     .on_progress = std::move(request.on_progress),
+                     .trusted_certificates = trusted_certificates_};
+    if (!request.query.empty())
+        sent.url += "?" + form_encode(request.query);
+    if (!request.body.type.empty())
+        sent.headers.emplace_back("Content-Type", std::move(request.body.type));
+
+    std::uint64_t session = 0;
+    if (request.with_token) {
+        auto current = session_.lock();
+        if (current->token.empty())
+            return unpaired();
+        session = current->changes;
+        sent.headers.emplace_back("Authorization", "Bearer ").second += current->token.reveal();
+    }
+
+    auto answer = http_->send(std::move(sent));
+    if (!answer)
+        return offline();
+    auto verdict = classify(*answer, request.explained);
+    if (verdict)
+        return *std::move(answer);
+    if (verdict.error().kind() != Error::Kind::Unpaired)
+        return std::unexpected(verdict.error());
+    if (request.keep_session)
+        return rejected(403);
+    return request.with_token ? refused(session) : unpaired();
+}
+
+// The service refused a token that was sent when `session` was the count of changes.
+std::unexpected<Error> ApiClient::refused(std::uint64_t session)
+{
+    {
+        auto current = session_.lock();
+        if (current->changes != session) // Somebody signed in or out meanwhile: this was not about them.
+            return current->token.empty() ? unpaired() : offline();
+        current->token = {};
+        ++current->changes;
+    }
+    sign_out_();
+    return unpaired();
+}
+
+void make_api(Core& core)
+{
+    auto origin = setting("PEXLO_SERVICE", default_origin);
+    while (origin.ends_with('/'))
+        origin.pop_back();
+    make_api(core, make_http(core.clock, "PexloForWindows/" + core.version), std::move(origin),
+             setting("PEXLO_SERVICE_CA", ""));
+}
+
+void make_api(Core& core, std::shared_ptr<Http> http, std::string origin, std::string trusted_certificates)
+{
+    auto sign_out = [&core] {
+        // On a thread of its own: the caller may hold what signing out needs.
+        core.run([&core] {
+            if (!core.api->has_token())
+                core.sign_out();
+        });
+    };
+    core.api = std::make_shared<ApiClient>(std::move(http), std::move(origin),
+                                           std::move(trusted_certificates), std::move(sign_out));
+    core.at_sign_out([&core] { core.api->set_token({}); });
+}
+
+Result<> classify(const HttpAnswer& answer, std::span<const int> explained)
+{
+    int status = answer.status;
+    if (status >= 200 && status < 300)
+        return {};
+    if (std::ranges::find(explained, status) != explained.end() && answer.came == HttpAnswer::Body::Whole)
+        if (auto message = message_in(answer.body))
+            return said(*message);
+    if (status == 401 || status == 403)
+        return unpaired();
+    if (status == 429 || (status >= 500 && status < 600))
+        return offline();
+    return rejected(status);
+}
+
+std::string lenient_reply(std::string_view body)
+{
+    auto text = utf8_lossy(body);
+    return trim(text).empty() ? "null" : text;
+}
+
+}

@@ -1,0 +1,120 @@
+// The client of the Pexlo service. A request is a value; sending it gives a value back or one of the errors
+// that the page understands:
+//
+//     auto facts = TRY(core.api->fetch<GameFacts>({.path = "/game", .query = {{"source", source}}}));
+//     TRY(core.api->send({.method = "PUT", .path = "/app/remote/allowed", .body = {{"allowed", true}}}));
+//
+// offline(): no answer, or the service is busy or broken. unpaired(): it no longer accepts this PC's session,
+// and the client has begun to sign out. rejected(status): it refused; 502 also when its answer does not read.
+// said(sentence): it refused and explained why. Nothing is sent twice: whoever wants another attempt asks
+// again.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "api/http.h"
+#include "base/guarded.h"
+#include "base/record.h"
+#include "base/result.h"
+#include "base/secret.h"
+
+namespace pexlo {
+
+class Core;
+
+class RequestBody {
+public:
+    RequestBody() = default;
+    RequestBody(const json& value) : type("application/json"), content(write_json(value)) {}
+    RequestBody(json::initializer_list_t members) : RequestBody(json::object(members)) {}
+    template <Record T>
+    RequestBody(const T& record) : type("application/json"), content(to_json(record))
+    {}
+    static RequestBody bytes(std::string content, std::string type = "application/octet-stream");
+
+    std::string type, content;
+};
+
+// The statuses for which the service usually explains itself.
+inline constexpr int refusals[] = {400, 404, 409, 413, 422, 429};
+
+struct Request {
+    std::string method = "GET";
+    std::string path; // "/app/library"; what comes from outside goes through url_encode
+    bool web = false; // the path belongs to the interface that the web site uses too: "/users/ann/profile"
+    NamedTexts query;
+    NamedTexts headers;
+    RequestBody body;
+    Milliseconds time_out = Seconds(20);
+    std::size_t most_bytes = std::numeric_limits<std::size_t>::max(); // a longer answer is rejected(413)
+    bool with_token = true;         // without a session nothing is sent then, and the result is unpaired()
+    bool keep_session = false;      // 401 and 403 are rejected(403) and sign nobody out
+    std::span<const int> explained; // statuses whose message becomes said(message)
+    std::function<bool(std::size_t received, std::size_t announced)> on_progress;
+};
+
+class ApiClient {
+public:
+    // `sign_out` is called once for each token that the service refuses; the token is forgotten by then.
+    ApiClient(std::shared_ptr<Http> http, std::string origin, std::string trusted_certificates,
+              std::function<void()> sign_out);
+
+    bool has_token() const;
+    void set_token(Secret token); // empty: signed out
+
+    // For the requests whose answer carries nothing.
+    Result<> send(Request request);
+    // The record that the answer holds. For a free value (`json`) of an explained request, no content is
+    // null.
+    template <class T>
+    Result<T> fetch(Request request);
+    // The answer itself, its body whole.
+    Result<HttpAnswer> ask(Request request);
+
+    // For requests to others than the service.
+    Http& http() const { return *http_; }
+
+private:
+    struct Session {
+        Secret token;
+        std::uint64_t changes = 0;
+    };
+
+    Result<HttpAnswer> exchange(Request request);
+    std::unexpected<Error> refused(std::uint64_t session);
+
+    const std::shared_ptr<Http> http_;
+    const std::string web_base_, trusted_certificates_;
+    const std::function<void()> sign_out_;
+    mutable Guarded<Session> session_;
+};
+
+// Makes `core.api`: for the service that PEXLO_SERVICE names, trusting the certificates in PEXLO_SERVICE_CA.
+void make_api(Core& core);
+void make_api(Core& core, std::shared_ptr<Http> http, std::string origin, std::string trusted_certificates);
+
+// What an answer's status means. Of the `explained` ones the service's own message counts, where there is
+// one.
+Result<> classify(const HttpAnswer& answer, std::span<const int> explained = {});
+
+// ---------------------------------------------------------------------------------------------------------------
+
+// Also for requests that were explained: bytes that are no text become U+FFFD, and no content is null.
+std::string lenient_reply(std::string_view body);
+
+template <class T>
+Result<T> ApiClient::fetch(Request request)
+{
+    bool lenient = !request.explained.empty();
+    auto answer = TRY(ask(std::move(request)));
+    auto text = lenient ? lenient_reply(answer.body) : std::move(answer.body);
+    auto value = from_json<T>(std::string_view(text));
+    if (!value)
+        return rejected(502);
+    return *std::move(value);
+}
+
+}

@@ -1,0 +1,388 @@
+#include "api/http.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <new>
+#include <thread>
+
+#include <curl/curl.h>
+
+#include "base/log.h"
+#include "base/secret.h"
+#include "base/text.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr Milliseconds longest_idle = Seconds(30); // of an open connection
+constexpr std::size_t progress_step = 64 * 1024;
+
+bool is_token(std::string_view text) // as in RFC 9110: a method, a header's name
+{
+    return !text.empty() && std::ranges::all_of(text, [](unsigned char c) {
+        return (c < 128 && std::isalnum(c)) ||
+               std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
+    });
+}
+
+bool has_control_character(std::string_view text)
+{
+    return std::ranges::any_of(text, [](unsigned char c) { return (c < 0x20 && c != '\t') || c == 0x7f; });
+}
+
+// A request on its way. The asking thread and the connections' thread share it, so that either may leave
+// first.
+class Transfer {
+public:
+    Transfer(HttpRequest the_request, const std::string& user_agent) : request(std::move(the_request))
+    {
+        if (!handle)
+            throw std::bad_alloc();
+        for (const auto& [name, value] : request.headers)
+            // A header without content has to end in a semicolon here.
+            add_header(value.empty() ? name + ";" : name + ": " + value);
+        add_header("Expect:"); // Or an upload waits for a leave that the service never gives.
+
+        set(CURLOPT_URL, request.url.c_str());
+        set(CURLOPT_PROTOCOLS_STR, "https");
+        set(CURLOPT_USERAGENT, user_agent.c_str());
+        set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.connect_time_out.count()));
+        set(CURLOPT_TIMEOUT_MS, static_cast<long>(request.time_out.count()));
+        set(CURLOPT_MAXAGE_CONN, static_cast<long>(longest_idle / Seconds(1)));
+        set(CURLOPT_TCP_KEEPALIVE, 1L);
+        set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_BUFFERSIZE, 128 * 1024L);
+        if (!request.trusted_certificates.empty())
+            set(CURLOPT_CAINFO, request.trusted_certificates.c_str());
+        set_method();
+        set(CURLOPT_HTTPHEADER, headers_);
+        set(
+            CURLOPT_HEADERFUNCTION, +[](char* data, std::size_t size, std::size_t count, Transfer* self) {
+                return self->take_header({data, size * count}) ? size * count : 0;
+            });
+        set(CURLOPT_HEADERDATA, this);
+        set(
+            CURLOPT_WRITEFUNCTION, +[](char* data, std::size_t size, std::size_t count, Transfer* self) {
+                return self->take_body({data, size * count}) ? size * count : 0;
+            });
+        set(CURLOPT_WRITEDATA, this);
+        set(CURLOPT_PRIVATE, this);
+    }
+
+    ~Transfer()
+    {
+        curl_easy_cleanup(handle);
+        // Headers carry tokens, bodies may carry passwords.
+        for (auto* header = headers_; header; header = header->next)
+            wipe(header->data, std::char_traits<char>::length(header->data));
+        curl_slist_free_all(headers_);
+        for (auto& [name, value] : request.headers)
+            wipe(value);
+        wipe(request.body);
+    }
+
+    Transfer(const Transfer&) = delete;
+
+    void end(CURLcode code)
+    {
+        if (code != CURLE_OK)
+            answer.came = too_long_ ? HttpAnswer::Body::TooLong : HttpAnswer::Body::Cut;
+        if (code != CURLE_OK && !answered_)
+            log_info("no answer: {}", curl_easy_strerror(code));
+        done = true;
+    }
+    std::optional<HttpAnswer> take_answer()
+    {
+        return answered_ ? std::optional(std::move(answer)) : std::nullopt;
+    }
+
+    CURL* const handle = curl_easy_init();
+    HttpRequest request;
+    HttpAnswer answer; // the connections' thread's until `done`
+    Bell news;         // rung when it is done, and on progress when somebody wants to hear of it
+    std::function<void()> on_step;
+    std::atomic<std::size_t> received = 0, announced = 0;
+    std::atomic<bool> done = false;
+
+private:
+    template <class Value>
+    void set(CURLoption option, Value value)
+    {
+        curl_easy_setopt(handle, option, value);
+    }
+
+    void add_header(const std::string& line)
+    {
+        auto* longer = curl_slist_append(headers_, line.c_str());
+        if (!longer)
+            throw std::bad_alloc();
+        headers_ = longer;
+    }
+
+    void set_method()
+    {
+        const auto& method = request.method;
+        if (method == "HEAD")
+            set(CURLOPT_NOBODY, 1L);
+        else if (!request.body.empty() || method == "POST" || method == "PUT" || method == "PATCH") {
+            set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
+            set(CURLOPT_POSTFIELDS, request.body.c_str());
+            bool typed = std::ranges::any_of(request.headers, [](auto& header) {
+                return equal_ignoring_ascii_case(header.first, "Content-Type");
+            });
+            if (!typed)
+                add_header("Content-Type:"); // Or it would be a form.
+        }
+        set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    }
+
+    bool take_header(std::string_view line)
+    {
+        if (line.starts_with("HTTP/")) { // Also of an answer that only announces the real one.
+            answer.headers.clear();
+            return true;
+        }
+        line = trim(line);
+        if (line.empty())
+            return take_end_of_headers();
+        auto colon = line.find(':');
+        if (colon != line.npos)
+            answer.headers.emplace_back(line.substr(0, colon), trim(line.substr(colon + 1)));
+        return true;
+    }
+
+    bool take_end_of_headers()
+    {
+        long status = 0;
+        curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+        if (status < 200 || answered_)
+            return true;
+        answer.status = static_cast<int>(status);
+        answered_ = true;
+        curl_off_t length = -1;
+        curl_easy_getinfo(handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+        if (length <= 0 || request.method == "HEAD")
+            return true;
+        announced = static_cast<std::size_t>(length);
+        too_long_ = announced > request.most_bytes;
+        if (!too_long_) // The announcement may lie: the rest is taken as it comes.
+            answer.body.reserve(std::min<std::size_t>(announced, 16 * 1024 * 1024));
+        return !too_long_;
+    }
+
+    bool take_body(std::string_view piece)
+    {
+        too_long_ = piece.size() > request.most_bytes - answer.body.size();
+        if (too_long_)
+            return false;
+        answer.body += piece;
+        received = answer.body.size();
+        if (on_step && received - told_ >= progress_step) {
+            told_ = received;
+            on_step();
+        }
+        return true;
+    }
+
+    curl_slist* headers_ = nullptr;
+    bool answered_ = false, too_long_ = false;
+    std::size_t told_ = 0;
+};
+
+using TransferPtr = std::shared_ptr<Transfer>;
+
+// All connections live on one thread, so that every request can use any of them.
+class Connections final : public Http {
+public:
+    Connections(std::shared_ptr<Clock> clock, std::string user_agent)
+        : clock_(std::move(clock)), user_agent_(std::move(user_agent))
+    {
+        static const bool once = curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
+        open();
+        if (!once || !multi_)
+            throw std::bad_alloc();
+        thread_ = std::thread([this] { work(); });
+    }
+
+    ~Connections() override
+    {
+        {
+            std::scoped_lock lock(mutex_);
+            ending_ = true;
+            curl_multi_wakeup(multi_);
+        }
+        thread_.join();
+        curl_multi_cleanup(multi_);
+    }
+
+    std::optional<HttpAnswer> send(HttpRequest request) override
+    {
+        bool sound = is_token(request.method) && !has_control_character(request.url) &&
+                     std::ranges::all_of(request.headers, [](const auto& header) {
+                         return is_token(header.first) && !has_control_character(header.second);
+                     });
+        if (!sound || clock_->stopping())
+            return std::nullopt;
+
+        auto transfer = std::make_shared<Transfer>(std::move(request), user_agent_);
+        const auto& on_progress = transfer->request.on_progress;
+        if (on_progress)
+            transfer->on_step = [this, &transfer = *transfer] { clock_->ring(transfer.news); };
+        tell({transfer, true});
+        while (!transfer->done) {
+            bool stopped =
+                clock_->wait(Hours(1), transfer->news) == Clock::Woke::Stopping ||
+                (on_progress && !transfer->done && !on_progress(transfer->received, transfer->announced));
+            if (stopped && !transfer->done) {
+                tell({transfer, false});
+                return std::nullopt;
+            }
+        }
+        if (on_progress)
+            on_progress(transfer->received, transfer->announced);
+        return transfer->take_answer();
+    }
+
+private:
+    struct Order {
+        TransferPtr transfer;
+        bool start; // or else give it up
+    };
+
+    void tell(Order order)
+    {
+        std::scoped_lock lock(mutex_);
+        orders_.push_back(std::move(order));
+        curl_multi_wakeup(multi_);
+    }
+
+    void open() { multi_ = curl_multi_init(); }
+
+    void work()
+    {
+        bool rested = false;
+        for (;;) {
+            {
+                std::unique_lock lock(mutex_);
+                if (ending_)
+                    break;
+                if (orders_.empty() && running_.empty() && rested) {
+                    // Nobody asked for a while: close what is still open.
+                    curl_multi_cleanup(multi_);
+                    open();
+                }
+                auto orders = std::exchange(orders_, {});
+                lock.unlock();
+                for (auto& order : orders) {
+                    if (order.start)
+                        start(std::move(order.transfer));
+                    else
+                        stop(order.transfer.get());
+                }
+            }
+            int still_running = 0;
+            curl_multi_perform(multi_, &still_running);
+            int left = 0;
+            while (auto* message = curl_multi_info_read(multi_, &left))
+                if (message->msg == CURLMSG_DONE)
+                    finish(message->easy_handle, message->data.result);
+
+            auto before = clock_->uptime();
+            auto longest = running_.empty() && !rested ? longest_idle : Milliseconds(Hours(1));
+            curl_multi_poll(multi_, nullptr, 0, static_cast<int>(longest.count()), nullptr);
+            rested = running_.empty() && clock_->uptime() - before >= longest_idle;
+        }
+        while (!running_.empty())
+            finish(running_.back()->handle, CURLE_ABORTED_BY_CALLBACK);
+    }
+
+    void start(TransferPtr transfer)
+    {
+        curl_multi_add_handle(multi_, transfer->handle);
+        running_.push_back(std::move(transfer));
+        limit_idle();
+    }
+
+    void finish(CURL* handle, CURLcode code)
+    {
+        Transfer* transfer = nullptr;
+        curl_easy_getinfo(handle, CURLINFO_PRIVATE, &transfer);
+        auto kept = stop(transfer);
+        if (!kept)
+            return;
+        kept->end(code);
+        clock_->ring(kept->news);
+    }
+
+    TransferPtr stop(Transfer* transfer)
+    {
+        auto place = std::ranges::find(running_, transfer, &TransferPtr::get);
+        if (place == running_.end())
+            return nullptr;
+        auto kept = std::move(*place);
+        running_.erase(place);
+        curl_multi_remove_handle(multi_, kept->handle);
+        limit_idle();
+        return kept;
+    }
+
+    // At most four unused ones stay open. The limit counts those in use, and the one that becomes free.
+    void limit_idle()
+    {
+        curl_multi_setopt(multi_, CURLMOPT_MAXCONNECTS, static_cast<long>(running_.size() + 3));
+    }
+
+    const std::shared_ptr<Clock> clock_;
+    const std::string user_agent_;
+    std::mutex mutex_;
+    std::vector<Order> orders_;
+    bool ending_ = false;
+    CURLM* multi_ = nullptr;           // the thread's; replaced and woken under the lock
+    std::vector<TransferPtr> running_; // the thread's
+    std::thread thread_;
+};
+
+}
+
+std::optional<std::string> HttpAnswer::header(std::string_view name) const
+{
+    for (const auto& [key, value] : headers)
+        if (equal_ignoring_ascii_case(key, name)) {
+            bool visible =
+                std::ranges::all_of(value, [](char c) { return (c >= 0x20 && c < 0x7f) || c == '\t'; });
+            return visible ? std::optional(value) : std::nullopt;
+        }
+    return std::nullopt;
+}
+
+std::shared_ptr<Http> make_http(std::shared_ptr<Clock> clock, std::string user_agent)
+{
+    return std::make_shared<Connections>(std::move(clock), std::move(user_agent));
+}
+
+std::string form_encode(const NamedTexts& pairs)
+{
+    std::string out;
+    auto encode = [&out](std::string_view text) {
+        for (unsigned char c : text) {
+            if (c == ' ')
+                out += '+';
+            else if (c == '*' || (c < 128 && std::isalnum(c)) || c == '-' || c == '.' || c == '_')
+                out += static_cast<char>(c);
+            else
+                out += url_encode(std::string_view(reinterpret_cast<const char*>(&c), 1));
+        }
+    };
+    for (const auto& [name, value] : pairs) {
+        if (!out.empty())
+            out += '&';
+        encode(name);
+        out += '=';
+        encode(value);
+    }
+    return out;
+}
+
+}

@@ -1,0 +1,60 @@
+// One HTTPS request and its answer: to the service (client.h) or to whoever else a feature has to ask.
+#pragma once
+
+#include <functional>
+#include <limits>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/clock.h"
+
+namespace pexlo {
+
+using NamedTexts = std::vector<std::pair<std::string, std::string>>;
+
+struct HttpRequest {
+    std::string method = "GET";
+    std::string url; // https, or it is not sent
+    NamedTexts headers;
+    std::string body;
+    Milliseconds connect_time_out = Seconds(10);
+    Milliseconds time_out = Seconds(20); // until the whole answer is there
+    std::size_t most_bytes =
+        std::numeric_limits<std::size_t>::max(); // a longer answer is not read to its end
+    // While the answer arrives, on the asking thread: how many bytes came, how many were announced (0:
+    // unknown). False ends the request.
+    std::function<bool(std::size_t received, std::size_t announced)> on_progress;
+    std::string trusted_certificates; // a file; empty: the system's
+};
+
+struct HttpAnswer {
+    enum class Body { Whole, Cut, TooLong };
+
+    int status = 0;
+    NamedTexts headers;
+    std::string body;
+    Body came = Body::Whole;
+
+    // None when it is missing or holds anything but visible ASCII, spaces and tabs.
+    std::optional<std::string> header(std::string_view name) const;
+};
+
+class Http {
+public:
+    virtual ~Http() = default;
+    // Waits for the answer, whatever its status; redirects are answers too. None when no answer came: no
+    // connection, a wrong certificate, the time was up, the program is stopping.
+    virtual std::optional<HttpAnswer> send(HttpRequest request) = 0;
+};
+
+// Keeps connections open for the next request. Requests end when the clock stops.
+std::shared_ptr<Http> make_http(std::shared_ptr<Clock> clock, std::string user_agent);
+
+// "a=1&b=x+y"
+std::string form_encode(const NamedTexts& pairs);
+
+}
