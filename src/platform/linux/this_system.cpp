@@ -1,3 +1,4 @@
+#include "platform/folders.h"
 #include "platform/linux/services.h"
 
 namespace pexlo {
@@ -6,6 +7,7 @@ Platform this_system()
 {
     Platform system;
     system.folders = linux_folders();
+    system.secrets = linux_secret_store(system.folders->data());
     return system;
 }
 

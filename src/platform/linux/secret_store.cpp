@@ -1,0 +1,291 @@
+// Secrets lie in the desktop's keyring (the Secret Service). Where none runs, as in a plain session or over
+// ssh, or where it does not take them, they lie in a file of the program, encrypted with a key file beside
+// it: other users cannot read either, and the file alone, in a backup say, gives nothing away.
+#include "platform/secret_store.h"
+
+#include <cstdlib>
+#include <map>
+#include <mutex>
+
+#include <libsecret/secret.h>
+#include <openssl/evp.h>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/random.h"
+#include "base/record.h"
+#include "base/text.h"
+#include "platform/linux/services.h"
+
+namespace pexlo {
+
+namespace {
+
+// Calls may wait: the keyring asks the person to unlock it.
+class Keyring {
+public:
+    static bool runs();
+    std::optional<Secret> read(std::string_view name);
+    bool write(std::string_view name, const Secret& secret);
+    Result<> remove(std::string_view name);
+};
+
+class SecretFile {
+public:
+    explicit SecretFile(const Path& folder)
+        : file_(folder / "secrets.json"), key_file_(folder / "secrets.key")
+    {}
+
+    std::optional<Secret> read(const std::string& name);
+    Result<> write(const std::string& name, const Secret& secret);
+    Result<> remove(const std::string& name);
+
+private:
+    using Entries = std::map<std::string, std::string>; // base64 of what seal() gives
+
+    Entries entries();
+    std::optional<Secret> key();
+
+    const Path file_, key_file_;
+};
+
+class LinuxSecretStore final : public SecretStore {
+public:
+    explicit LinuxSecretStore(const Path& folder) : file_(folder) {}
+
+    // A secret lies in one of the two places: each write takes it out of the other.
+    Result<std::optional<Secret>> read(std::string_view name) override
+    {
+        std::scoped_lock lock(mutex_);
+        if (auto secret = file_.read(std::string(name)))
+            return secret;
+        return Keyring::runs() ? keyring_.read(name) : std::nullopt;
+    }
+
+    Result<> write(std::string_view name, const Secret& secret) override
+    {
+        std::scoped_lock lock(mutex_);
+        bool runs = Keyring::runs();
+        if (runs && keyring_.write(name, secret))
+            return file_.remove(std::string(name));
+        log_info("{} is kept in an encrypted file: {}", name,
+                 runs ? "the desktop's keyring did not take it" : "no keyring service runs in this session");
+        return file_.write(std::string(name), secret);
+    }
+
+    Result<> remove(std::string_view name) override
+    {
+        std::scoped_lock lock(mutex_);
+        auto removed = file_.remove(std::string(name));
+        return Keyring::runs() ? keyring_.remove(name) : removed;
+    }
+
+private:
+    std::mutex mutex_;
+    Keyring keyring_;
+    SecretFile file_;
+};
+
+// ---------------------------------------------------------------------------------------------------------------
+
+const SecretSchema schema = {"net.pexlo.desktop",
+                             SECRET_SCHEMA_NONE,
+                             {{"name", SECRET_SCHEMA_ATTRIBUTE_STRING}},
+                             0,
+                             0,
+                             0,
+                             0,
+                             0,
+                             0,
+                             0,
+                             0};
+
+// Whether the last call went well; its reason goes to the log.
+class Outcome {
+public:
+    ~Outcome() { g_clear_error(&error_); }
+    GError** error() { return &error_; }
+    bool good(std::string_view what)
+    {
+        if (error_)
+            log_warning("The keyring could not {}: {}", what, error_->message);
+        return !error_;
+    }
+
+private:
+    GError* error_ = nullptr;
+};
+
+bool Keyring::runs()
+{
+    // Without an address the library would start a message bus of its own.
+    const char* address = std::getenv("DBUS_SESSION_BUS_ADDRESS");
+    const char* runtime = std::getenv("XDG_RUNTIME_DIR");
+    std::error_code failed;
+    if (!address && !(runtime && std::filesystem::exists(Path(runtime) / "bus", failed)))
+        return false;
+    GError* error = nullptr;
+    auto* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, &error);
+    g_clear_error(&error);
+    if (!service)
+        return false;
+    // Else the whole program ends with the message bus.
+    g_dbus_connection_set_exit_on_close(g_dbus_proxy_get_connection(G_DBUS_PROXY(service)), FALSE);
+    g_object_unref(service);
+    return true;
+}
+
+std::optional<Secret> Keyring::read(std::string_view name)
+{
+    Outcome outcome;
+    auto* value = secret_password_lookup_binary_sync(&schema, nullptr, outcome.error(), "name",
+                                                     std::string(name).c_str(), nullptr);
+    outcome.good("give a secret");
+    if (!value)
+        return std::nullopt;
+    gsize size = 0;
+    const char* bytes = secret_value_get(value, &size);
+    auto secret = Secret::copy_of({bytes, size});
+    secret_value_unref(value); // wipes its own copy
+    return secret;
+}
+
+bool Keyring::write(std::string_view name, const Secret& secret)
+{
+    Outcome outcome;
+    auto* value = secret_value_new(secret.reveal().data(), static_cast<gssize>(secret.size()), "text/plain");
+    secret_password_store_binary_sync(&schema, SECRET_COLLECTION_DEFAULT,
+                                      fmt::format("Pexlo ({})", name).c_str(), value, nullptr,
+                                      outcome.error(), "name", std::string(name).c_str(), nullptr);
+    secret_value_unref(value);
+    return outcome.good("keep a secret");
+}
+
+Result<> Keyring::remove(std::string_view name)
+{
+    Outcome outcome;
+    secret_password_clear_sync(&schema, nullptr, outcome.error(), "name", std::string(name).c_str(), nullptr);
+    if (!outcome.good("remove a secret"))
+        return said("The keyring did not remove a secret. Remove it in the system's settings for passwords.");
+    return {};
+}
+
+// ---------------------------------------------------------------------------------------------------------------
+
+constexpr std::size_t key_size = 32, nonce_size = 12, tag_size = 16;
+
+using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
+
+const unsigned char* octets(std::string_view text)
+{
+    return reinterpret_cast<const unsigned char*>(text.data());
+}
+unsigned char* octets(std::string& text)
+{
+    return reinterpret_cast<unsigned char*>(text.data());
+}
+
+// A nonce, the encrypted text and its tag. The name belongs to it: entries cannot be exchanged.
+Result<Bytes> seal(const Secret& key, std::string_view name, std::string_view text)
+{
+    auto sealed = TRY(random_bytes(nonce_size));
+    sealed.resize(nonce_size + text.size() + tag_size);
+    auto* at = octets(sealed);
+    Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    int size = 0;
+    bool done =
+        EVP_EncryptInit_ex(cipher.get(), EVP_chacha20_poly1305(), nullptr, octets(key.reveal()), at) == 1 &&
+        EVP_EncryptUpdate(cipher.get(), nullptr, &size, octets(name), static_cast<int>(name.size())) == 1 &&
+        EVP_EncryptUpdate(cipher.get(), at + nonce_size, &size, octets(text),
+                          static_cast<int>(text.size())) == 1 &&
+        EVP_EncryptFinal_ex(cipher.get(), at + nonce_size + text.size(), &size) == 1 &&
+        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_GET_TAG, tag_size, at + nonce_size + text.size()) ==
+            1;
+    if (!done)
+        return said("A secret could not be encrypted.");
+    return sealed;
+}
+
+std::optional<Secret> open(const Secret& key, std::string_view name, std::string sealed)
+{
+    if (sealed.size() < nonce_size + tag_size)
+        return std::nullopt;
+    auto length = sealed.size() - nonce_size - tag_size;
+    auto* at = octets(sealed);
+    std::string text(length, '\0');
+    Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    int size = 0;
+    bool done =
+        EVP_DecryptInit_ex(cipher.get(), EVP_chacha20_poly1305(), nullptr, octets(key.reveal()), at) == 1 &&
+        EVP_DecryptUpdate(cipher.get(), nullptr, &size, octets(name), static_cast<int>(name.size())) == 1 &&
+        EVP_DecryptUpdate(cipher.get(), octets(text), &size, at + nonce_size, static_cast<int>(length)) ==
+            1 &&
+        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_SET_TAG, tag_size, at + nonce_size + length) == 1 &&
+        EVP_DecryptFinal_ex(cipher.get(), octets(text) + length, &size) == 1;
+    Secret secret(std::move(text));
+    if (!done)
+        return std::nullopt;
+    return secret;
+}
+
+SecretFile::Entries SecretFile::entries()
+{
+    auto text = read_file(file_);
+    if (!text)
+        return {};
+    auto entries = from_json<Entries>(std::string_view(*text));
+    if (!entries)
+        keep_as_bad(file_);
+    return entries.value_or(Entries());
+}
+
+std::optional<Secret> SecretFile::key()
+{
+    auto bytes = read_file(key_file_);
+    if (!bytes || bytes->size() != key_size)
+        return std::nullopt;
+    return Secret(std::move(*bytes));
+}
+
+std::optional<Secret> SecretFile::read(const std::string& name)
+{
+    auto all = entries();
+    auto found = all.find(name);
+    if (found == all.end())
+        return std::nullopt;
+    auto sealed = base64_decode(found->second);
+    auto key = this->key();
+    auto secret = sealed && key ? open(*key, name, *std::move(sealed)) : std::nullopt;
+    if (!secret)
+        log_warning("{} in {} does not open with its key", name, file_.filename().string());
+    return secret;
+}
+
+Result<> SecretFile::write(const std::string& name, const Secret& secret)
+{
+    auto key = this->key();
+    if (!key) {
+        key = Secret(TRY(random_bytes(key_size)));
+        TRY(replace_file(key_file_, key->reveal()));
+    }
+    auto all = entries();
+    all[name] = base64_encode(TRY(seal(*key, name, secret.reveal())));
+    return replace_file(file_, to_json(all));
+}
+
+Result<> SecretFile::remove(const std::string& name)
+{
+    auto all = entries();
+    if (all.erase(name) == 0)
+        return {};
+    return replace_file(file_, to_json(all));
+}
+
+}
+
+std::shared_ptr<SecretStore> linux_secret_store(const Path& folder)
+{
+    return std::make_shared<LinuxSecretStore>(folder);
+}
+
+}

@@ -1,0 +1,134 @@
+#include "platform/secret_store.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include "base/files.h"
+#include "platform/linux/services.h"
+
+namespace pexlo {
+
+namespace {
+
+std::string read_text(SecretStore& store, std::string_view name)
+{
+    auto secret = store.read(name);
+    return secret && *secret ? std::string((*secret)->reveal()) : "(none)";
+}
+
+std::string all_files(const Path& folder)
+{
+    std::string all;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(folder))
+        if (file.is_regular_file())
+            all += *read_file(file.path());
+    return all;
+}
+
+// Sets a variable of the environment, or takes it away, until the test ends.
+class Variable {
+public:
+    explicit Variable(const char* name, const char* value = nullptr) : name_(name)
+    {
+        if (const char* before = std::getenv(name))
+            before_ = before;
+        set(value);
+    }
+    ~Variable() { set(before_ ? before_->c_str() : nullptr); }
+    void set(const char* value) { value ? setenv(name_, value, 1) : unsetenv(name_); }
+
+private:
+    const char* name_;
+    std::optional<std::string> before_;
+};
+
+// A message bus with a keyring of its own, as in a desktop session.
+class DesktopSession {
+public:
+    DesktopSession()
+    {
+        auto address = output("exec dbus-daemon --session --fork --print-address=1 --print-pid=1");
+        auto end = address.find('\n');
+        bus_ = std::atoi(address.c_str() + end + 1);
+        address_.set(address.substr(0, end).c_str());
+        // An unlocked keyring named "login", as the system opens it for whoever signs in.
+        output("printf secret | gnome-keyring-daemon --unlock --components=secrets 2>&1");
+    }
+    ~DesktopSession() { kill(bus_, SIGTERM); } // the keyring ends with its bus
+
+private:
+    static std::string output(const char* command)
+    {
+        std::string text;
+        auto* pipe = popen(command, "r");
+        for (int c; (c = std::getc(pipe)) != EOF;)
+            text += static_cast<char>(c);
+        pclose(pipe);
+        return text;
+    }
+
+    TemporaryFolder folder_;
+    Variable home_{"HOME", folder_.path().c_str()}, data_{"XDG_DATA_HOME", folder_.path().c_str()};
+    Variable runtime_{"XDG_RUNTIME_DIR", folder_.path().c_str()}, address_{"DBUS_SESSION_BUS_ADDRESS"};
+    pid_t bus_ = 0;
+};
+
+}
+
+TEST(SecretStore, WithoutAKeyringAFileKeepsSecretsEncrypted)
+{
+    Variable address("DBUS_SESSION_BUS_ADDRESS"), runtime("XDG_RUNTIME_DIR");
+    TemporaryFolder folder;
+    {
+        auto store = linux_secret_store(folder.path());
+        EXPECT_EQ(read_text(*store, "device-token"), "(none)");
+        ASSERT_TRUE(store->write("device-token", Secret("first")));
+        ASSERT_TRUE(store->write("device-token", Secret("a long and secret token")));
+        ASSERT_TRUE(store->write("identity", Secret(std::string("\0\xff", 2))));
+    }
+    auto store = linux_secret_store(folder.path());
+    EXPECT_EQ(read_text(*store, "device-token"), "a long and secret token");
+    EXPECT_EQ(read_text(*store, "identity"), std::string("\0\xff", 2));
+    EXPECT_THAT(all_files(folder.path()), testing::Not(testing::HasSubstr("secret token")));
+    for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
+        struct stat facts;
+        ASSERT_EQ(stat(file.path().c_str(), &facts), 0);
+        EXPECT_EQ(facts.st_mode & 0777, 0600u) << file.path();
+    }
+
+    ASSERT_TRUE(store->remove("device-token"));
+    ASSERT_TRUE(store->remove("device-token"));
+    EXPECT_EQ(read_text(*store, "device-token"), "(none)");
+    EXPECT_EQ(read_text(*store, "identity"), std::string("\0\xff", 2));
+
+    // Another key, as after a restored backup: what it does not open is gone, what comes next is kept.
+    ASSERT_TRUE(replace_file(folder / "secrets.key", std::string(32, 'x')));
+    EXPECT_EQ(read_text(*store, "identity"), "(none)");
+    ASSERT_TRUE(store->write("identity", Secret("new")));
+    EXPECT_EQ(read_text(*store, "identity"), "new");
+}
+
+TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
+{
+    TemporaryFolder folder;
+    auto store = linux_secret_store(folder.path());
+    {
+        Variable address("DBUS_SESSION_BUS_ADDRESS"), runtime("XDG_RUNTIME_DIR");
+        ASSERT_TRUE(store->write("device-token", Secret("from a session without a keyring")));
+    }
+
+    DesktopSession session;
+    EXPECT_EQ(read_text(*store, "device-token"), "from a session without a keyring");
+    ASSERT_TRUE(store->write("device-token", Secret("token")));
+    EXPECT_EQ(read_text(*store, "device-token"), "token");
+    EXPECT_EQ(*read_file(folder / "secrets.json"), "{}");
+
+    ASSERT_TRUE(store->remove("device-token"));
+    EXPECT_EQ(read_text(*store, "device-token"), "(none)");
+}
+
+}
