@@ -4,12 +4,22 @@
 
 namespace pexlo {
 
+Library::Library(Core& core) : tracker(Tracker(core.system)), core_(core) {}
+
+void Library::rescan() {}
+
+Result<> Library::forget(std::string_view)
+{
+    return {};
+}
+
 Result<> make_library(Core& core)
 {
     auto store = Store::open(core.data_folder / "pexlo.db");
     if (!store)
         return said("Could not open the history: " + store.error().message());
     core.store = std::move(*store);
+    core.library = std::make_shared<Library>(core);
     return {};
 }
 

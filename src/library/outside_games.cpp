@@ -1,0 +1,208 @@
+#include "library/outside_games.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <set>
+
+#include "base/text.h"
+#include "library/game_names.h"
+#include "platform/pc_files.h"
+#include "platform/program_file.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::int64_t enough_play = 180; // seconds
+constexpr std::size_t most_candidates = 256;
+
+constexpr std::array<std::string_view, 35> never_games = {"explorer.exe",
+                                                          "chrome.exe",
+                                                          "msedge.exe",
+                                                          "firefox.exe",
+                                                          "brave.exe",
+                                                          "opera.exe",
+                                                          "vivaldi.exe",
+                                                          "code.exe",
+                                                          "devenv.exe",
+                                                          "discord.exe",
+                                                          "spotify.exe",
+                                                          "slack.exe",
+                                                          "teams.exe",
+                                                          "steam.exe",
+                                                          "steamwebhelper.exe",
+                                                          "epicgameslauncher.exe",
+                                                          "galaxyclient.exe",
+                                                          "upc.exe",
+                                                          "battle.net.exe",
+                                                          "origin.exe",
+                                                          "ea.exe",
+                                                          "eadesktop.exe",
+                                                          "obs64.exe",
+                                                          "vlc.exe",
+                                                          "notepad.exe",
+                                                          "powershell.exe",
+                                                          "cmd.exe",
+                                                          "windowsterminal.exe",
+                                                          "wallpaper64.exe",
+                                                          "wallpaper32.exe",
+                                                          "pexlo.exe",
+                                                          "pexlo-desktop.exe",
+                                                          "medal.exe",
+                                                          "overwolf.exe",
+                                                          "nvidia app.exe"};
+
+// The game's own folder is above these.
+constexpr std::array<std::string_view, 12> build_folders = {"bin",     "bin32",    "bin64",  "binaries",
+                                                            "win64",   "win32",    "x64",    "x86",
+                                                            "release", "shipping", "retail", "app"};
+
+constexpr std::array<std::string_view, 8> engine_names = {
+    "unity", "unreal engine", "unrealengine", "game", "application", "player", "microsoft", "godot engine"};
+
+template <class List>
+bool holds(const List& list, std::string_view text)
+{
+    return std::ranges::find(list, text) != list.end();
+}
+
+bool is_system_place(std::string_view normalized)
+{
+    constexpr std::array<std::string_view, 4> places = {"\\windowsapps\\", "\\program files\\common files\\",
+                                                        "\\appdata\\local\\microsoft\\", "\\$recycle.bin\\"};
+    return normalized.starts_with("c:\\windows\\") ||
+           std::ranges::any_of(places, [&](auto place) { return normalized.find(place) != normalized.npos; });
+}
+
+// One engine builds into GAME\Binaries\Win64: the folder above "Binaries".
+std::optional<PcPath> folder_above_binaries(const Drives& drives, std::string_view exe_path)
+{
+    for (std::size_t begin = 0; begin < exe_path.size();) {
+        auto end = std::min(exe_path.find_first_of("\\/", begin), exe_path.size());
+        if (equal_ignoring_ascii_case(exe_path.substr(begin, end - begin), "binaries")) {
+            auto next = exe_path.substr(std::min(end + 1, exe_path.size()));
+            auto target = to_lower(next.substr(0, next.find_first_of("\\/")));
+            auto above = begin > 0 ? parent_folder(exe_path.substr(0, end)) : std::string_view();
+            if ((target == "win64" || target == "win32" || target == "wingdk") && !above.empty() &&
+                !is_container_folder(above) && is_folder(drives, above))
+                return PcPath(above);
+            return std::nullopt;
+        }
+        begin = end + 1;
+    }
+    return std::nullopt;
+}
+
+bool has_game_files(const std::set<std::string>& names, std::string_view lower_stem)
+{
+    constexpr std::array<std::string_view, 9> marks = {
+        "steam_api.dll",          "steam_api64.dll",  "steam_appid.txt",
+        "unityplayer.dll",        "gameassembly.dll", "data.win",
+        "monogame.framework.dll", "fna.dll",          "microsoft.xna.framework.dll"};
+    return std::ranges::any_of(marks, [&](auto mark) { return names.contains(std::string(mark)); }) ||
+           names.contains(std::string(lower_stem) + "_data") ||
+           std::ranges::any_of(names, [](const auto& name) { return name.ends_with(".pck"); }) ||
+           (names.contains("renpy") && names.contains("lib")) ||
+           (names.contains("www") && names.contains("package.json"));
+}
+
+// The nearest folder that holds what engines leave beside a game: the program's own or one of the three
+// above.
+std::optional<PcPath> folder_with_game_files(const Drives& drives, std::string_view exe_path)
+{
+    auto stem = to_lower(file_stem(exe_path));
+    auto folder = parent_folder(exe_path);
+    for (int level = 0; level < 4; ++level, folder = parent_folder(folder)) {
+        if (folder.empty() || is_container_folder(folder))
+            return std::nullopt;
+        std::set<std::string> names;
+        for (const auto& name : names_in(drives, folder))
+            names.insert(to_lower(name));
+        if (has_game_files(names, stem))
+            return PcPath(folder);
+    }
+    return std::nullopt;
+}
+
+std::optional<PcPath> game_folder(const Drives& drives, std::string_view exe_path)
+{
+    auto found = folder_above_binaries(drives, exe_path);
+    if (!found)
+        found = folder_with_game_files(drives, exe_path);
+    if (!found)
+        return std::nullopt;
+    std::string_view folder = *found;
+    while (holds(build_folders, to_lower(file_name(folder))) && !is_container_folder(parent_folder(folder)))
+        folder = parent_folder(folder);
+    if (is_container_folder(folder))
+        return std::nullopt;
+    return PcPath(folder);
+}
+
+std::optional<std::uint32_t> steam_app_id(const Drives& drives, std::string_view exe_path,
+                                          std::string_view folder)
+{
+    auto text = read_small_text(drives, join(parent_folder(exe_path), "steam_appid.txt"));
+    if (!text)
+        text = read_small_text(drives, join(folder, "steam_appid.txt"));
+    if (!text)
+        return std::nullopt;
+    auto digits = trim(*text);
+    if (digits.starts_with('+'))
+        digits.remove_prefix(1);
+    std::uint32_t id = 0;
+    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), id);
+    bool whole = error == std::errc() && end == digits.data() + digits.size();
+    return whole && id > 0 ? std::optional(id) : std::nullopt;
+}
+
+std::string game_name(ProgramFile& program_file, std::string_view exe_path, std::string_view folder)
+{
+    if (auto product = program_file.product_name(exe_path)) {
+        auto name = tidy_program_name(*product);
+        auto lower = to_lower(name);
+        bool names_the_engine =
+            holds(engine_names, lower) || (lower.size() > 5 && lower.starts_with("unity "));
+        if (name.size() >= 2 && !names_the_engine)
+            return title_case_if_lower(name);
+    }
+    return title_case_if_lower(tidy_program_name(file_name(folder)));
+}
+
+}
+
+std::optional<OutsideGame> OutsideGames::look_at(std::string_view exe_path, std::int64_t now,
+                                                 std::int64_t delta, bool user_is_there)
+{
+    if (candidates_.size() > most_candidates)
+        candidates_.clear();
+    auto normalized = normalize_dir(exe_path);
+    auto& candidate = candidates_.try_emplace(normalized, Candidate{.first_seen = now}).first->second;
+    if (candidate.decided)
+        return std::nullopt;
+    if (user_is_there)
+        candidate.active_secs += delta;
+    if (candidate.active_secs < enough_play)
+        return std::nullopt;
+
+    // Whatever comes out of this, it is not looked at again.
+    candidate.decided = true;
+    auto program = to_lower(file_name(exe_path));
+    if (is_system_place(normalized) || program.empty() || holds(never_games, program))
+        return std::nullopt;
+    auto folder = game_folder(*system_.drives, exe_path);
+    if (!folder)
+        return std::nullopt;
+    auto name = game_name(*system_.program_file, exe_path, *folder);
+    if (name.empty())
+        return std::nullopt;
+    return OutsideGame{.folder = *folder,
+                       .name = std::move(name),
+                       .steam_app_id = steam_app_id(*system_.drives, exe_path, *folder),
+                       .exe_path = PcPath(exe_path),
+                       .first_seen = candidate.first_seen,
+                       .active_secs = candidate.active_secs};
+}
+
+}

@@ -1,0 +1,272 @@
+#include "library/tracker.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "library/game_names.h"
+#include "library/play/programs.h"
+#include "platform/desktop.h"
+
+namespace pexlo {
+
+namespace {
+
+// All in seconds.
+constexpr std::int64_t longest_pause = 30; // between two looks; after a longer one the PC slept
+constexpr std::int64_t end_grace = 20;     // a game that comes back sooner goes on with its session
+constexpr std::int64_t idle_limit = 300;   // without a key or the mouse
+
+// System processes.
+constexpr ProcessId first_program = 5;
+
+// A run counts when it was played for a minute; one of more than six hours for a twentieth of its length.
+bool counts(std::int64_t elapsed, std::int64_t active_secs)
+{
+    return active_secs >= 60 && elapsed >= 60 && (elapsed <= 21600 || active_secs * 20 >= elapsed);
+}
+
+// The comparable folders, or whole programs, that are this game.
+std::vector<std::string> places_of(const ScannedGame& game)
+{
+    if (game.install_dir.empty())
+        return {};
+    // A program picked by hand may lie among others, as in Downloads: then only it is the game.
+    if (game.source == GameSource::Manual && is_container_folder(game.install_dir)) {
+        std::vector<std::string> programs;
+        for (const auto& name : game.exe_names)
+            programs.push_back(normalize_dir(join(game.install_dir, name)));
+        return programs;
+    }
+    return {normalize_dir(game.install_dir)};
+}
+
+}
+
+ExeIndex::ExeIndex(std::vector<SharedGame> games) : games_(std::move(games))
+{
+    for (const auto& game : games_) {
+        for (auto& place : places_of(*game))
+            places_.try_emplace(std::move(place), game);
+        for (const auto& name : game->exe_names)
+            if (auto [known, is_new] = names_.try_emplace(to_lower(name), game); !is_new)
+                known->second = nullptr;
+    }
+}
+
+SharedGame ExeIndex::by_key(std::string_view key) const
+{
+    auto found = std::ranges::find_if(games_, [&](const SharedGame& game) { return game->key() == key; });
+    return found == games_.end() ? nullptr : *found;
+}
+
+SharedGame ExeIndex::by_folder(std::string_view path) const
+{
+    auto rest = normalize_dir(path);
+    while (!rest.empty()) {
+        if (auto found = places_.find(rest); found != places_.end())
+            return found->second;
+        // Cuts the last part off; its separator stays with the folder.
+        auto cut = rest.rfind('\\', rest.size() - 2);
+        rest.resize(rest.size() < 2 || cut == rest.npos ? 0 : cut + 1);
+    }
+    return nullptr;
+}
+
+SharedGame ExeIndex::by_name(const std::string& exe_name) const
+{
+    auto found = names_.find(exe_name);
+    return found == names_.end() ? nullptr : found->second;
+}
+
+void Tracker::set_library(std::vector<ScannedGame> games)
+{
+    std::vector<SharedGame> shared;
+    shared.reserve(games.size());
+    for (auto& game : games)
+        shared.push_back(std::make_shared<const ScannedGame>(std::move(game)));
+    set_library(std::move(shared));
+}
+
+void Tracker::set_library(std::vector<SharedGame> games)
+{
+    index_ = ExeIndex(std::move(games));
+    processes_.clear();
+}
+
+void Tracker::add_game(ScannedGame found, std::int64_t started_at, std::int64_t active_secs, std::int64_t now)
+{
+    auto game = std::make_shared<const ScannedGame>(std::move(found));
+    auto games = index_.games();
+    bool known = std::ranges::any_of(games, [&](const SharedGame& other) {
+        return other->key() == game->key() && other->install_dir == game->install_dir;
+    });
+    if (!known)
+        games.push_back(game);
+    set_library(std::move(games));
+    sessions_.try_emplace(game->key(), RunningSession{game, started_at, now, active_secs});
+}
+
+void Tracker::remove_game(std::string_view key)
+{
+    auto games = index_.games();
+    std::erase_if(games, [&](const SharedGame& game) { return game->key() == key; });
+    set_library(std::move(games));
+    if (auto session = sessions_.find(key); session != sessions_.end())
+        sessions_.erase(session);
+}
+
+bool Tracker::restore_session(std::string_view key, std::int64_t started_at, std::int64_t last_seen,
+                              std::int64_t active_secs)
+{
+    auto game = index_.by_key(key);
+    if (!game)
+        return false;
+    RunningSession session{game, started_at, last_seen, active_secs};
+    session.already_running = true;
+    sessions_.try_emplace(std::string(key), std::move(session));
+    return true;
+}
+
+std::vector<TrackerEvent> Tracker::scan(std::int64_t now)
+{
+    std::vector<TrackerEvent> events;
+    auto gap = last_scan_ ? now - *last_scan_ : 0;
+    bool fresh = !last_scan_;
+    if (gap < 0 || gap > longest_pause) {
+        while (!sessions_.empty())
+            finish_session(sessions_.begin()->first, *last_scan_, events);
+        processes_.clear();
+        fresh = true;
+        gap = 0;
+    }
+    last_scan_ = now;
+
+    auto processes = system_.processes->list();
+    find_running_games(processes);
+    auto in_front = system_.desktop->foreground_process();
+    bool user_is_there = system_.desktop->idle_seconds() < idle_limit;
+
+    if (detect_outside_ && in_front)
+        if (auto found = detect_outside_game(processes, *in_front, user_is_there, gap, now))
+            events.emplace_back(std::move(*found));
+
+    for (const auto& [key, running] : running_) {
+        auto [known, is_new] = sessions_.try_emplace(key);
+        auto& session = known->second;
+        if (is_new)
+            session = {.game = running.game, .started_at = now, .already_running = fresh};
+        session.last_seen = now;
+        if (user_is_there && in_front &&
+            std::ranges::find(running.processes, *in_front) != running.processes.end())
+            session.active_secs += gap;
+        // A launcher's splash or a crash at the start is not yet play.
+        bool long_enough = session.already_running
+                               ? session.active_secs >= 3
+                               : now - session.started_at >= 8 && session.active_secs >= 4;
+        if (!session.confirmed && long_enough) {
+            session.confirmed = true;
+            events.emplace_back(GameStarted{session.game, session.started_at});
+        }
+    }
+
+    std::vector<std::pair<std::string, std::int64_t>> gone;
+    for (const auto& [key, session] : sessions_)
+        if (!running_.contains(key) && now - session.last_seen >= end_grace)
+            gone.emplace_back(key, session.last_seen);
+    for (const auto& [key, last_seen] : gone)
+        finish_session(key, last_seen, events);
+    return events;
+}
+
+// Every process is classified once; its number and name together tell that it is still the same.
+void Tracker::find_running_games(const std::vector<ProcessEntry>& processes)
+{
+    ++scans_;
+    running_.clear();
+    for (const auto& process : processes) {
+        auto [known, is_new] = processes_.try_emplace(process.pid);
+        auto& entry = known->second;
+        if (is_new || entry.name != process.name)
+            entry = {process.name, classify(process)};
+        entry.seen_in_scan = scans_;
+        if (!entry.game)
+            continue;
+        auto& running = running_[entry.game->key()];
+        running.game = entry.game;
+        running.processes.push_back(process.pid);
+    }
+    std::erase_if(processes_, [&](const auto& entry) { return entry.second.seen_in_scan != scans_; });
+}
+
+SharedGame Tracker::classify(const ProcessEntry& process) const
+{
+    if (process.pid < first_program || is_helper_exe(process.name))
+        return nullptr;
+    if (auto path = system_.processes->image_path(process.pid))
+        return index_.by_folder(*path);
+    return index_.by_name(process.name);
+}
+
+std::optional<OutsideGame> Tracker::detect_outside_game(const std::vector<ProcessEntry>& processes,
+                                                        ProcessId in_front, bool user_is_there,
+                                                        std::int64_t delta, std::int64_t now)
+{
+    if (auto known = processes_.find(in_front); known != processes_.end() && known->second.game)
+        return std::nullopt;
+    auto process = std::ranges::find(processes, in_front, &ProcessEntry::pid);
+    if (process == processes.end() || process->pid < first_program || is_helper_exe(process->name))
+        return std::nullopt;
+    if (!seen_in_front_ || seen_in_front_->pid != in_front || seen_in_front_->name != process->name)
+        seen_in_front_ = {process->name, in_front, system_.processes->image_path(in_front)};
+    const auto& path = seen_in_front_->path;
+    if (!path || index_.by_folder(*path))
+        return std::nullopt;
+    return outside_games_.look_at(*path, now, delta, user_is_there);
+}
+
+void Tracker::finish_session(const std::string& key, std::int64_t end, std::vector<TrackerEvent>& events)
+{
+    auto session = std::move(sessions_.extract(key).mapped());
+    auto ended_at = std::max(end, session.started_at);
+    auto elapsed = ended_at - session.started_at;
+    if (counts(elapsed, session.active_secs)) {
+        PlaySession played{session.game, session.started_at, ended_at,
+                           std::min(session.active_secs, elapsed)};
+        events.emplace_back(GameEnded{session.game, std::move(played)});
+    } else if (session.confirmed) {
+        events.emplace_back(GameEnded{session.game, std::nullopt});
+    }
+}
+
+std::optional<GameStarted> Tracker::current_game() const
+{
+    std::optional<GameStarted> current;
+    for (const auto& [key, session] : sessions_)
+        if (session.confirmed && (!current || session.started_at > current->started_at))
+            current = {session.game, session.started_at};
+    return current;
+}
+
+std::vector<ProcessId> Tracker::game_pids(std::string_view key) const
+{
+    auto running = running_.find(key);
+    return running == running_.end() ? std::vector<ProcessId>() : running->second.processes;
+}
+
+std::vector<ProcessId> Tracker::all_game_pids() const
+{
+    std::vector<ProcessId> all;
+    for (const auto& [key, running] : running_)
+        all.insert(all.end(), running.processes.begin(), running.processes.end());
+    return all;
+}
+
+std::vector<OpenSession> Tracker::open_sessions() const
+{
+    std::vector<OpenSession> open;
+    for (const auto& [key, session] : sessions_)
+        open.push_back({session.game, session.started_at, session.last_seen, session.active_secs});
+    return open;
+}
+
+}
