@@ -1,0 +1,76 @@
+// Starts Pexlo for somebody who wants to try it: with a service of its own, friends who play, and a sample PC full
+// of games. Everything that it keeps lies in .run/, so that the next start goes on where this one ended; remove
+// that folder to begin anew. With an address, the program uses that service and this PC's own games instead.
+//
+//     node scripts/run.mjs [https://…]
+
+import { spawn } from "node:child_process";
+import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const kept = `${root}.run`;
+const program = `${root}build/pexlo`;
+const origin = process.argv[2];
+const ends = [];
+
+mkdirSync(kept, { recursive: true });
+writeFileSync(`${root}build/.installed`, "");
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => finish(0));
+
+const env = { ...process.env };
+if (origin) {
+    env.PEXLO_SERVICE = origin;
+} else {
+    const { startService } = await import("../service/service.mjs");
+    const service = await startService({ data: `${kept}/service` });
+    ends.push(() => service.stop());
+    Object.assign(env, {
+        PEXLO_SERVICE: service.origin,
+        PEXLO_SERVICE_CA: service.ca,
+        PEXLO_PC: await samplePc(),
+        XDG_DATA_HOME: `${kept}/data`,
+    });
+    console.log(`Sign in with the code in the window: ${service.origin}/link`);
+}
+if (!env.DISPLAY && !env.WAYLAND_DISPLAY) env.DISPLAY = await ownDisplay();
+
+const pexlo = spawn(program, [], { env, stdio: "inherit" });
+pexlo.on("exit", (code) => finish(code ?? 1));
+ends.push(() => pexlo.kill());
+
+async function samplePc() {
+    const pc = `${kept}/pc`;
+    if (!existsSync(pc)) await run(`${root}tests/pc/make.sh`, [pc]);
+    return pc;
+}
+
+// Without a display, one that can be looked at: a picture of it every few seconds.
+async function ownDisplay() {
+    const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"],
+        { stdio: ["ignore", "ignore", "ignore", "pipe"] });
+    const display = `:${await new Promise((resolve) => server.stdio[3].once("data", (text) => resolve(String(text).trim())))}`;
+    const manager = spawn("openbox", [], { env: { ...process.env, DISPLAY: display }, stdio: "ignore" });
+    ends.push(() => manager.kill(), () => server.kill());
+    const picture = `${kept}/screen.png`;
+    const timer = setInterval(async () => {
+        await run("import", ["-display", display, "-window", "root", `${kept}/next.png`]).catch(() => {});
+        if (existsSync(`${kept}/next.png`)) renameSync(`${kept}/next.png`, picture);
+    }, 3000);
+    ends.push(() => clearInterval(timer));
+    console.log(`There is no display here, so Pexlo has one of its own (${display}).\n` +
+        `A picture of it, new every 3 seconds: ${picture}`);
+    return display;
+}
+
+function run(file, args) {
+    return new Promise((resolve, reject) => {
+        spawn(file, args, { stdio: ["ignore", "ignore", "inherit"] }).on("error", reject)
+            .on("exit", (code) => code === 0 ? resolve() : reject(new Error(`${file} ended with ${code}`)));
+    });
+}
+
+async function finish(code) {
+    for (const end of ends.splice(0).reverse()) await end();
+    process.exit(code);
+}

@@ -1,0 +1,207 @@
+// Drives the real program from outside, as its user and its page would:
+//
+//     import { start } from "./driver.mjs";
+//     const pexlo = await start({ pc, data, service, ca, args, env });   // every one optional
+//     const main = await pexlo.window("main");         // waits for the window with that label
+//     await main.invoke("app_state");                  // resolves with the answer, rejects with the text
+//     const changed = main.next("library:changed");    // the next such event's payload; listens at once
+//     await main.evaluate("document.title");  await main.click("text=Play");  await main.picture("library.png");
+//     await pexlo.windows();                           // the labels of all windows
+//     await pexlo.again("--quit");                     // a second start with these arguments
+//     await pexlo.stop();  await pexlo.kill();         // a clean end; kill -9
+//
+// The program gets a home, a display (where there is none) and a data folder of its own. `data` keeps the home
+// between two starts; without it everything is gone afterwards.
+
+import { spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+import puppeteer from "puppeteer-core";
+
+const built = process.env.PEXLO_PROGRAM ?? fileURLToPath(new URL("../build/pexlo", import.meta.url));
+const patience = 20_000;
+
+export async function start({ pc, data, service, ca, args = [], env = {}, program = built } = {}) {
+    const home = data ?? mkdtempSync(join(tmpdir(), "pexlo-home-"));
+    const runtime = join(home, "runtime");
+    mkdirSync(runtime, { recursive: true, mode: 0o700 });
+    const display = await openDisplay();
+    const port = await freePort();
+    const environment = {
+        ...process.env,
+        DISPLAY: display.name,
+        HOME: home,
+        XDG_DATA_HOME: join(home, "data"),
+        XDG_CONFIG_HOME: join(home, "config"),
+        XDG_CACHE_HOME: join(home, "cache"),
+        XDG_RUNTIME_DIR: runtime,
+        DBUS_SESSION_BUS_ADDRESS: "disabled:",
+        QTWEBENGINE_REMOTE_DEBUGGING: `127.0.0.1:${port}`,
+        ...(pc && { PEXLO_PC: pc }),
+        ...(service && { PEXLO_SERVICE: service.origin ?? service }),
+        ...((ca ?? service?.ca) && { PEXLO_SERVICE_CA: ca ?? service.ca }),
+        ...env,
+    };
+    const launchedAt = Date.now();
+    const child = spawn(program, args, { env: environment, stdio: ["ignore", "ignore", "pipe"] });
+    const log = [];
+    child.stderr.setEncoding("utf8").on("data", (text) => log.push(text));
+    const ended = new Promise((resolve) => child.on("exit", (code, signal) => resolve(code ?? signal)));
+
+    let browser;
+    try {
+        browser = await Promise.race([
+            connect(port),
+            ended.then((code) => Promise.reject(new Error(`Pexlo ended at its start with ${code}:\n${log.join("")}`))),
+        ]);
+    } catch (failure) {
+        child.kill("SIGKILL");
+        await cleanUp();
+        throw failure;
+    }
+
+    async function cleanUp() {
+        await browser?.disconnect();
+        await display.close();
+        if (!data) rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    }
+    async function pages() {
+        const labelled = await Promise.all((await browser.pages()).map(async (page) => {
+            const label = await page.evaluate(() => globalThis.pexloNative?.label).catch(() => undefined);
+            return [label ?? page.url(), page];
+        }));
+        return new Map(labelled);
+    }
+
+    return {
+        pid: child.pid,
+        port,
+        display: display.name,
+        home,
+        launchedAt,
+        ended,
+        log: () => log.join(""),
+        // The first page there is, of a program without labels.
+        anyPage: () => until(async () => (await browser.pages())[0], "a page"),
+        windows: async () => [...(await pages()).keys()],
+        window: async (label) => driveWindow(await until(async () => (await pages()).get(label), `the window ${label}`)),
+        again: (...more) => run(program, more, environment),
+        async stop() {
+            if (child.exitCode === null && child.signalCode === null) child.kill("SIGTERM");
+            const code = await within(ended, "Pexlo to end").catch((failure) => {
+                child.kill("SIGKILL");
+                throw failure;
+            }).finally(cleanUp);
+            return code;
+        },
+        async kill() {
+            child.kill("SIGKILL");
+            await ended;
+            await cleanUp();
+        },
+    };
+}
+
+// One window's page. `page` is puppeteer's, for whatever has no word here.
+function driveWindow(page) {
+    return {
+        page,
+        async invoke(command, args = {}) {
+            const [succeeded, value] = await page.evaluate(
+                (command, args) => pexloNative.invoke(command, args).then((value) => [true, value], (text) => [false, text]),
+                command, args);
+            if (!succeeded) throw value;
+            return value;
+        },
+        next(event) {
+            return page.evaluate((event) => new Promise((resolve) => {
+                const stop = pexloNative.listen(event, (payload) => {
+                    stop();
+                    resolve(payload);
+                });
+            }), event);
+        },
+        evaluate: (...question) => page.evaluate(...question),
+        // "text=Play" is what shows that text or is called so; anything else is a CSS selector.
+        async click(target) {
+            const name = target.replace(/^text=/, "");
+            const selector = name === target ? target : `::-p-text(${name})`;
+            const element = await page.waitForSelector(selector, { visible: true, timeout: patience });
+            await element.click();
+        },
+        async type(selector, text) {
+            await (await page.waitForSelector(selector, { visible: true, timeout: patience })).type(text);
+        },
+        see: (text) => page.waitForSelector(`::-p-text(${text})`, { visible: true, timeout: patience }),
+        picture: (file) => page.screenshot({ path: file }),
+    };
+}
+
+// The engine opens its debugging port a little after it starts.
+async function connect(port) {
+    return until(async () => {
+        const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => null);
+        if (!answer?.ok) return null;
+        const { webSocketDebuggerUrl } = await answer.json();
+        return puppeteer.connect({ browserWSEndpoint: webSocketDebuggerUrl, defaultViewport: null });
+    }, "the program's pages");
+}
+
+// The display that is there, or one of its own with a window manager.
+async function openDisplay() {
+    if (process.env.DISPLAY) return { name: process.env.DISPLAY, close: async () => {} };
+    const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"],
+        { stdio: ["ignore", "ignore", "ignore", "pipe"] });
+    const number = await within(new Promise((resolve, reject) => {
+        server.on("error", reject);
+        server.stdio[3].on("data", (text) => resolve(String(text).trim()));
+    }), "a display");
+    const name = `:${number}`;
+    const manager = spawn("openbox", [], { env: { ...process.env, DISPLAY: name }, stdio: "ignore" });
+    return {
+        name,
+        async close() {
+            manager.kill();
+            server.kill();
+            await new Promise((resolve) => server.exitCode === null ? server.on("exit", resolve) : resolve());
+        },
+    };
+}
+
+function run(file, args, env) {
+    return within(new Promise((resolve, reject) => {
+        spawn(file, args, { env, stdio: "ignore" }).on("error", reject).on("exit", resolve);
+    }), "the second start to end");
+}
+
+function freePort() {
+    return new Promise((resolve) => {
+        const server = createServer().listen(0, "127.0.0.1", () => {
+            const { port } = server.address();
+            server.close(() => resolve(port));
+        });
+    });
+}
+
+// Asks again until there is an answer.
+export async function until(question, what = "what was awaited") {
+    const end = Date.now() + patience;
+    for (;;) {
+        const answer = await question();
+        if (answer) return answer;
+        if (Date.now() > end) throw new Error(`Waited ${patience / 1000} s for ${what}.`);
+        await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+}
+
+function within(promise, what) {
+    let timer;
+    const late = new Promise((_, reject) => {
+        timer = setTimeout(() => reject(new Error(`Waited ${patience / 1000} s for ${what}.`)), patience);
+    });
+    return Promise.race([promise, late]).finally(() => clearTimeout(timer));
+}

@@ -1,0 +1,40 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+
+import { start } from "./driver.mjs";
+
+let pexlo, main;
+before(async () => {
+    pexlo = await start();
+    main = await pexlo.window("main");
+});
+after(() => pexlo?.stop());
+
+test("the page calls a command and hears of the change", async () => {
+    const before = await main.invoke("app_state");
+    assert.equal(before.paired, false);
+
+    const changed = main.next("app:changed");
+    const settings = await main.invoke("settings_set", { settings: { friendToasts: !before.settings.friendToasts } });
+    await changed;
+    assert.deepEqual(settings, { ...before.settings, friendToasts: !before.settings.friendToasts });
+    assert.deepEqual((await main.invoke("app_state")).settings, settings);
+});
+
+test("a refusal reaches the page as its text", async () => {
+    await assert.rejects(main.invoke("call_answer"), (text) => text === "Command call_answer not allowed by ACL");
+    await assert.rejects(main.invoke("settings_set"), (text) =>
+        text === "invalid args `settings` for command `settings_set`: command settings_set missing required key settings");
+});
+
+test("the page runs under its policy, with its own storage and a frozen prototype", async () => {
+    assert.equal(await main.evaluate("Object.isFrozen(Object.prototype)"), true);
+    const foreign = await main.evaluate(() => new Promise((resolve) => {
+        const script = document.createElement("script");
+        document.addEventListener("securitypolicyviolation", (event) => resolve(event.effectiveDirective));
+        script.src = "https://127.0.0.1:9/foreign.js";
+        document.head.append(script);
+    }));
+    assert.match(foreign, /^script-src/);
+    assert.equal(await main.evaluate("localStorage.setItem('x', '1'), localStorage.getItem('x')"), "1");
+});
