@@ -158,10 +158,10 @@ inline constexpr ValueType value_type = {
 // The whole of a JSON text, or a value that was parsed before.
 template <class T>
 std::expected<T, JsonError> from_json(std::string_view text);
-template <class T>
-std::expected<T, JsonError> from_json(const ParsedJson& value);
-template <class T>
-std::expected<T, JsonError> from_json(const json& value);
+template <class T, std::same_as<ParsedJson> Json> // exactly: a text would turn into a JSON value by itself
+std::expected<T, JsonError> from_json(const Json& value);
+template <class T, std::same_as<json> Json>
+std::expected<T, JsonError> from_json(const Json& value);
 
 template <class T>
 std::string to_json(const T& value, JsonWriter::Layout layout = JsonWriter::Layout::Compact);
@@ -352,8 +352,8 @@ struct Value<T> {
     static void write(JsonWriter& writer, const T& value) { write_record(writer, &value, T::record_type()); }
 };
 
-template <class T>
-std::expected<T, JsonError> from_json(const ParsedJson& value)
+template <class T, std::same_as<ParsedJson> Json>
+std::expected<T, JsonError> from_json(const Json& value)
 {
     Reading reading;
     T result{};
@@ -371,8 +371,8 @@ std::expected<T, JsonError> from_json(std::string_view text)
     return from_json<T>(*parsed);
 }
 
-template <class T>
-std::expected<T, JsonError> from_json(const json& value)
+template <class T, std::same_as<json> Json>
+std::expected<T, JsonError> from_json(const Json& value)
 {
     return from_json<T>(ParsedJson(value));
 }

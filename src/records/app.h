@@ -18,17 +18,17 @@ struct Settings {
     bool phoneRemote = false;
     bool discordPresence = false;
     bool vaultFill = true;
-    RECORD(Settings, launchAtStartup, closeToTray, friendToasts, DEFAULTED(messageToasts), ratePrompts, sharePresence,
-           DEFAULTED(detectOtherGames), DEFAULTED(onboarded), DEFAULTED(phoneRemote), DEFAULTED(discordPresence),
-           DEFAULTED(vaultFill))
+    RECORD(Settings, launchAtStartup, closeToTray, friendToasts, DEFAULTED(messageToasts), ratePrompts,
+           sharePresence, DEFAULTED(detectOtherGames), DEFAULTED(onboarded), DEFAULTED(phoneRemote),
+           DEFAULTED(discordPresence), DEFAULTED(vaultFill))
 };
 
 // Only what is there changes.
 struct SettingsChange {
     std::optional<bool> launchAtStartup, closeToTray, friendToasts, messageToasts, ratePrompts, sharePresence,
         detectOtherGames, onboarded, phoneRemote, discordPresence, vaultFill;
-    RECORD(SettingsChange, launchAtStartup, closeToTray, friendToasts, messageToasts, ratePrompts, sharePresence,
-           detectOtherGames, onboarded, phoneRemote, discordPresence, vaultFill)
+    RECORD(SettingsChange, launchAtStartup, closeToTray, friendToasts, messageToasts, ratePrompts,
+           sharePresence, detectOtherGames, onboarded, phoneRemote, discordPresence, vaultFill)
 };
 
 struct Profile {
