@@ -46,7 +46,7 @@ async function takePictures() {
         try {
             await page.waitForTimeout(400);
             await job.show?.(page);
-            await page.waitForTimeout(500); // for what fades in
+            await page.waitForTimeout(800); // for what fades in
             await page.screenshot({ path: `${TARGET}/${file}`, omitBackground: job.transparent });
         } catch (error) {
             complaints.push(String(error));

@@ -10,6 +10,7 @@ export { default as IconButton } from "./IconButton.vue";
 export { default as Logo } from "./Logo.vue";
 export { default as Page } from "./Page.vue";
 export { default as Popover } from "./Popover.vue";
+export { default as QrCode } from "./QrCode.vue";
 export { default as Select } from "./Select.vue";
 export { default as Skeleton } from "./Skeleton.vue";
 export { default as Slider } from "./Slider.vue";

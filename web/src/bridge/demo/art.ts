@@ -229,10 +229,10 @@ function wheel(x: number, y: number, size: number, teeth: number, colour: string
 const SKIN = ["#f1c7a5", "#d99e73", "#a86f48", "#7a4b30", "#f6d7bd"];
 const HAIR = ["#2b1d16", "#5a3522", "#c58a3d", "#1a1a22", "#8e2f3c", "#d9d2c5", "#3d5a80"];
 
-export function portraitOf(name: string) {
+export function portraitOf(name: string, long: boolean) {
     const draw = seededRandom(fnv1a(name));
     const pick = <T>(from: T[]) => from[Math.floor(draw() * from.length)]!;
-    const [hue, skin, hair, long] = [Math.floor(draw() * 360), pick(SKIN), pick(HAIR), draw() < 0.5];
+    const [hue, skin, hair] = [Math.floor(draw() * 360), pick(SKIN), pick(HAIR)];
     return picture(96, 96, [
         `<linearGradient id="b" x2="1" y2="1"><stop stop-color="hsl(${hue} 55% 42%)"/><stop offset="1" stop-color="hsl(${(hue + 50) % 360} 55% 24%)"/></linearGradient>`,
         `<rect width="96" height="96" fill="url(#b)"/>`,

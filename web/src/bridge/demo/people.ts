@@ -16,10 +16,12 @@ export interface DemoPerson {
     request?: boolean;
 }
 
+const LONG_HAIR = ["mika", "adaeze", "lin", "sunniva", "yara", "bea"];
+
 const person = (username: string, displayName: string, more: Partial<DemoPerson> = {}): DemoPerson => ({
     username,
     displayName,
-    avatarUrl: more.avatarUrl === null ? null : portraitOf(displayName),
+    avatarUrl: more.avatarUrl === null ? null : portraitOf(displayName, LONG_HAIR.includes(username)),
     status: "offline",
     ...more,
 });

@@ -1,0 +1,41 @@
+// One code after another, until somebody has approved this PC: the store then leaves the view, which cancels what is open.
+
+import { onScopeDispose, ref, shallowRef } from "vue";
+import { invoke, type PairingCode } from "@/bridge";
+import { useCountdown } from "./countdown";
+
+export type PairingState = "opening" | "waiting" | "expired" | "failed";
+
+export function usePairing() {
+    const state = ref<PairingState>("opening");
+    const pairing = shallowRef<PairingCode | null>(null);
+    const countdown = useCountdown(() => (state.value = "expired"));
+    let gone = false;
+
+    async function open() {
+        state.value = "opening";
+        pairing.value = null;
+        countdown.stop();
+        try {
+            pairing.value = await invoke("pairing_open");
+        } catch {
+            state.value = "failed";
+            return;
+        }
+        if (gone) return cancel(); // the answer came after the view had gone
+        state.value = "waiting";
+        countdown.start(pairing.value.expiresAt);
+    }
+
+    function cancel() {
+        invoke("pairing_cancel").catch(() => {});
+    }
+
+    void open();
+    onScopeDispose(() => {
+        gone = true;
+        cancel();
+    });
+
+    return { state, pairing, countdown, open };
+}
