@@ -43,7 +43,7 @@ RequestBody RequestBody::bytes(std::string content, std::string type)
 ApiClient::ApiClient(std::shared_ptr<Http> http, std::string origin, std::string trusted_certificates,
                      std::function<void()> sign_out)
     : http_(std::move(http))
-    , web_base_(std::move(origin) + "/api/v1")
+    , origin_(std::move(origin))
     , trusted_certificates_(std::move(trusted_certificates))
     , sign_out_(std::move(sign_out))
 {}
@@ -83,7 +83,7 @@ Result<HttpAnswer> ApiClient::ask(Request request)
 Result<HttpAnswer> ApiClient::exchange(Request request)
 {
     HttpRequest sent{.method = std::move(request.method),
-                     .url = web_base_ + (request.web ? "" : "/desktop") + request.path,
+                     .url = origin_ + "/api/v1" + (request.web ? "" : "/desktop") + request.path,
                      .headers = std::move(request.headers),
                      .body = std::move(request.body.content),
                      .time_out = request.time_out,
@@ -105,6 +105,8 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
     }
 
     auto answer = http_->send(std::move(sent));
+    if (request.with_token)
+        TRY(session_.lock()->unchanged_since(session));
     if (!answer)
         return offline();
     auto verdict = classify(*answer, request.explained);
@@ -117,13 +119,19 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
     return request.with_token ? refused(session) : unpaired();
 }
 
-// The service refused a token that was sent when `session` was the count of changes.
+Result<> ApiClient::Session::unchanged_since(std::uint64_t count) const
+{
+    if (changes == count)
+        return {};
+    return token.empty() ? unpaired() : offline();
+}
+
+// The service refused the token that was sent when `session` was the count of changes.
 std::unexpected<Error> ApiClient::refused(std::uint64_t session)
 {
     {
         auto current = session_.lock();
-        if (current->changes != session) // Somebody signed in or out meanwhile: this was not about them.
-            return current->token.empty() ? unpaired() : offline();
+        TRY(current->unchanged_since(session));
         current->token = {};
         ++current->changes;
     }

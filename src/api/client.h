@@ -62,6 +62,8 @@ public:
     ApiClient(std::shared_ptr<Http> http, std::string origin, std::string trusted_certificates,
               std::function<void()> sign_out);
 
+    const std::string& origin() const { return origin_; } // "https://pexlo.net"
+
     bool has_token() const;
     void set_token(Secret token); // empty: signed out
 
@@ -81,13 +83,16 @@ private:
     struct Session {
         Secret token;
         std::uint64_t changes = 0;
+
+        // Whoever signed in or out since that count has nothing to do with the answer.
+        Result<> unchanged_since(std::uint64_t count) const;
     };
 
     Result<HttpAnswer> exchange(Request request);
     std::unexpected<Error> refused(std::uint64_t session);
 
     const std::shared_ptr<Http> http_;
-    const std::string web_base_, trusted_certificates_;
+    const std::string origin_, trusted_certificates_;
     const std::function<void()> sign_out_;
     mutable Guarded<Session> session_;
 };
