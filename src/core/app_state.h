@@ -20,9 +20,10 @@ public:
     // What library/ tells connection/, which stands above it and fills these when it is made. They return at
     // once.
     using Notice = std::function<void()>;
-    Notice playing_changed = [] {}; // another game is being played, or none: friends hear of it
-    Notice games_added = [] {};     // there are games that the service was not asked about yet
-    Notice games_scanned = [] {};   // the launchers have been read: what is installed is known
+    Notice playing_changed = [] {};  // another game is being played, or none: friends hear of it
+    Notice session_recorded = [] {}; // a finished session waits for the service
+    Notice games_added = [] {};      // there are games that the service was not asked about yet
+    Notice games_scanned = [] {};    // the launchers have been read: what is installed is known
 
     // Gives the settings after the change. Then every step runs that a feature added when it was made: it
     // compares the two and returns at once.
