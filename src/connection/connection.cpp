@@ -2,7 +2,10 @@
 
 namespace pexlo {
 
-void make_connection(Core&) {}
+void make_connection(Core& core)
+{
+    core.connection = std::make_shared<Connection>();
+}
 
 void begin_connection(Core&) {}
 
