@@ -1,6 +1,7 @@
+// Messages between people, and the calls that are set up through them.
 #pragma once
 
-#include "base/record.h"
+#include "records/games.h"
 
 namespace pexlo {
 
@@ -16,10 +17,11 @@ struct ChatMessage {
     std::int64_t seq = 0;
     std::string with;
     bool mine = false;
-    std::string kind, body, at;
+    std::string kind = "TEXT";
+    std::string body, at;
     std::vector<ChatFile> files;
     std::optional<GameCard> game;
-    std::optional<std::string> locked;
+    std::optional<std::string> locked; // why a sealed message could not be opened
     bool plain = false;
     std::optional<std::string> replyTo;
     RECORD(ChatMessage, id, seq, with, mine, DEFAULTED(kind), body, at, DEFAULTED(files), DEFAULTED(game),
@@ -31,6 +33,9 @@ struct LinkPreview {
     std::optional<std::string> siteName, title, description, image, color;
     RECORD(LinkPreview, url, DEFAULTED(siteName), DEFAULTED(title), DEFAULTED(description), DEFAULTED(image),
            DEFAULTED(color))
+
+    // The page's author wrote these texts: shortens them, and drops a picture or a colour that is none.
+    void tidy();
 };
 
 struct ChatPerson {
@@ -69,8 +74,24 @@ struct CallSignal {
 
 struct CallDrain {
     std::vector<CallSignal> signals;
-    std::optional<std::string> accepted;
+    std::optional<std::string> accepted; // the call's identifier
     RECORD(CallDrain, signals, accepted)
+};
+
+struct MessagePoll {
+    std::vector<ChatMessage> items;
+    std::int64_t cursor = 0;
+    std::vector<CallSignal> signals;
+    std::int64_t signalCursor = 0;
+    std::vector<std::string> typing;
+    RECORD(MessagePoll, items, cursor, DEFAULTED(signals), DEFAULTED(signalCursor), DEFAULTED(typing))
+};
+
+struct CommunityPoll {
+    std::vector<json> events;
+    std::int64_t cursor = 0;
+    bool reset = false;
+    RECORD(CommunityPoll, DEFAULTED(events), cursor, DEFAULTED(reset))
 };
 
 struct CallToast {
@@ -92,6 +113,7 @@ struct MessageToast {
     RECORD(MessageToast, username, displayName, avatarUrl, text, LEFT_OUT(community))
 };
 
+// A file that the user picked or dropped: the page knows it by its token only.
 struct PickedFile {
     std::string token, name;
     std::uint64_t size = 0;
@@ -115,19 +137,4 @@ struct Gifs {
     RECORD(Gifs, DEFAULTED(available), DEFAULTED(items))
 };
 
-struct MessagePoll {
-    std::vector<ChatMessage> items;
-    std::int64_t cursor = 0;
-    std::vector<CallSignal> signals;
-    std::int64_t signalCursor = 0;
-    std::vector<std::string> typing;
-    RECORD(MessagePoll, items, cursor, DEFAULTED(signals), DEFAULTED(signalCursor), DEFAULTED(typing))
-};
-
-struct CommunityPoll {
-    std::vector<json> events;
-    std::int64_t cursor = 0;
-    bool reset = false;
-    RECORD(CommunityPoll, DEFAULTED(events), cursor, DEFAULTED(reset))
-};
 }

@@ -1,3 +1,4 @@
+// Friends: what they play, and what they did.
 #pragma once
 
 #include "base/record.h"
@@ -25,8 +26,8 @@ struct FriendMember {
     std::string status;
     std::optional<FriendGame> game;
     std::optional<std::string> since, lastOnline, activity, detail;
-    RECORD(FriendMember, username, displayName, avatarUrl, status, game, since, lastOnline,
-           DEFAULTED(activity), DEFAULTED(detail))
+    RECORD(FriendMember, username, displayName, avatarUrl, status, game, since, lastOnline, DEFAULTED(activity),
+           DEFAULTED(detail))
 };
 
 struct FriendsActivity {
@@ -58,4 +59,5 @@ struct ActivityPage {
     bool more = false;
     RECORD(ActivityPage, items, page, more)
 };
+
 }
