@@ -8,14 +8,14 @@ export function useCountdown(onEnd: () => void = () => {}) {
     const whole = ref(600);
     const left = ref(0);
     let end = 0;
-    let ticking = 0;
+    let ticking: ReturnType<typeof setInterval> | undefined;
 
     function start(expiresAt: string) {
         end = Date.parse(expiresAt);
         left.value = secondsTo(end);
         whole.value = Math.max(1, left.value);
         clearInterval(ticking);
-        ticking = window.setInterval(tick, 500);
+        ticking = setInterval(tick, 500);
         tick();
     }
 
@@ -41,5 +41,5 @@ export function useCountdown(onEnd: () => void = () => {}) {
 }
 
 function secondsTo(end: number) {
-    return Math.max(0, Math.round((end - Date.now()) / 1000)) || 0;
+    return Math.max(0, Math.round((end - Date.now()) / 1000));
 }
