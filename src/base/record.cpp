@@ -180,6 +180,12 @@ bool read_record(Reading& reading, const ParsedJson& from, void* record, const R
 void write_record(JsonWriter& writer, const void* record, const RecordType& type)
 {
     writer.begin('{');
+    write_members(writer, record, type);
+    writer.end('}');
+}
+
+void write_members(JsonWriter& writer, const void* record, const RecordType& type)
+{
     for (const auto& field : type.fields) {
         const void* value = static_cast<const std::byte*>(record) + field.offset;
         if (field.rule == FieldRule::LeftOut && field.type->is_empty(value))
@@ -187,7 +193,6 @@ void write_record(JsonWriter& writer, const void* record, const RecordType& type
         writer.key(field.key);
         field.type->write(writer, value);
     }
-    writer.end('}');
 }
 
 bool Value<bool>::read(Reading& reading, const ParsedJson& from, bool& to)
@@ -225,6 +230,11 @@ bool Value<Secret>::read(Reading& reading, const ParsedJson& from, Secret& to)
         return reading.wrong_kind(from, "a string");
     to = Secret::copy_of(from.get_ref<const std::string&>());
     return true;
+}
+
+void to_json(json& to, const Secret& secret)
+{
+    to = secret.reveal();
 }
 
 bool Value<json>::read(Reading&, const ParsedJson& from, json& to)

@@ -94,6 +94,7 @@ struct RecordType {
 
 bool read_record(Reading&, const ParsedJson&, void* record, const RecordType&);
 void write_record(JsonWriter&, const void* record, const RecordType&);
+void write_members(JsonWriter&, const void* record, const RecordType&); // without the brackets
 
 template <class T>
 concept Record = requires {
@@ -191,6 +192,9 @@ struct Value<Secret> {
     static bool read(Reading&, const ParsedJson&, Secret&);
     static void write(JsonWriter& writer, const Secret& value) { writer.text(value.reveal()); }
 };
+
+// For a request's body that is put together as a free value.
+void to_json(json& to, const Secret& secret);
 
 template <>
 struct Value<json> {

@@ -37,8 +37,8 @@ struct LibraryGame {
     std::optional<std::int64_t> steamMinutes;
     std::optional<std::string> artUrl;
     std::int64_t earlierMinutes = 0; // from before Pexlo counted
-    RECORD(LibraryGame, key, source, externalId, name, installed, minutes, lastPlayedAt, pexlo, lookedUp, foundOutside,
-           steamMinutes, artUrl, earlierMinutes)
+    RECORD(LibraryGame, key, source, externalId, name, installed, minutes, lastPlayedAt, pexlo, lookedUp,
+           foundOutside, steamMinutes, artUrl, earlierMinutes)
 };
 
 struct SessionRow {
@@ -56,8 +56,9 @@ struct GameMore {
     std::optional<double> averageRating;
     std::optional<std::string> steamId;
     RECORD(GameMore, DEFAULTED(heroUrl), DEFAULTED(description), DEFAULTED(releaseDate), DEFAULTED(ageRating),
-           DEFAULTED(franchise), DEFAULTED(genres), DEFAULTED(platforms), DEFAULTED(developers), DEFAULTED(publishers),
-           DEFAULTED(screenshots), DEFAULTED(reviewCount), DEFAULTED(averageRating), DEFAULTED(steamId))
+           DEFAULTED(franchise), DEFAULTED(genres), DEFAULTED(platforms), DEFAULTED(developers),
+           DEFAULTED(publishers), DEFAULTED(screenshots), DEFAULTED(reviewCount), DEFAULTED(averageRating),
+           DEFAULTED(steamId))
 };
 
 struct RatingFriend {
@@ -83,8 +84,8 @@ struct GameDetail {
     std::vector<SessionRow> sessions;
     std::vector<FriendRating> friendRatings;
     std::optional<GameMore> facts;
-    RECORD(GameDetail, title, source, installed, card, summary, ratingCount, minutesOnPexlo, minutesHere, sessions,
-           friendRatings, facts)
+    RECORD(GameDetail, title, source, installed, card, summary, ratingCount, minutesOnPexlo, minutesHere,
+           sessions, friendRatings, facts)
 };
 
 // The service's part of it.
@@ -116,8 +117,7 @@ struct Items {
 
 // Which of the service's games are these? Asked with Items<LookupItem>, answered with Items<LookupResult>.
 struct LookupItem {
-    std::string externalId, key, name;
-    GameSource source{};
+    std::string externalId, key, name, source;
     RECORD(LookupItem, externalId, key, name, source)
 };
 
@@ -129,9 +129,7 @@ struct LookupResult {
 
 struct SessionReport {
     std::optional<std::int64_t> activeMinutes;
-    std::string clientRef, displayName, endedAt, externalId;
-    GameSource source{};
-    std::string startedAt;
+    std::string clientRef, displayName, endedAt, externalId, source, startedAt;
     RECORD(SessionReport, activeMinutes, clientRef, displayName, endedAt, externalId, source, startedAt)
 };
 
@@ -150,7 +148,7 @@ struct LibraryReportGame {
 struct LibraryReport {
     std::string appVersion;
     std::vector<LibraryReportGame> games;
-    GameSource source{};
+    std::string source;
     RECORD(LibraryReport, appVersion, games, source)
 };
 
@@ -179,8 +177,7 @@ struct LauncherScan {
 };
 
 struct PlayedGame {
-    std::string key, name;
-    GameSource source{};
+    std::string key, name, source;
     std::int64_t minutes = 0;
     std::optional<std::int64_t> lastPlayedAt; // unix seconds
     bool showPlaying = false;

@@ -1,8 +1,36 @@
+// Devices that belong together: this PC is paired with an account, hands its keys to other devices, and shows
+// its screen to a phone or TV.
 #pragma once
 
+#include <variant>
+
 #include "base/record.h"
+#include "records/qr_code.h"
 
 namespace pexlo {
+
+// ---- Pairing ----
+
+struct PairingCode {
+    std::string code, expiresAt;
+    std::optional<QrCode> qr;
+    RECORD(PairingCode, code, expiresAt, qr)
+};
+
+struct OpenedPairing {
+    std::string code;
+    Secret pollSecret; // proves later that this PC opened the offer
+    std::string expiresAt;
+    RECORD(OpenedPairing, code, pollSecret, expiresAt)
+};
+
+struct Collected {
+    bool approved = false;
+    std::optional<Secret> token; // the session, once it is approved
+    RECORD(Collected, approved, token)
+};
+
+// ---- Handing keys from device to device ----
 
 struct LinkDevice {
     std::string name, platform;
@@ -10,75 +38,21 @@ struct LinkDevice {
 };
 
 struct LinkFlow {
-    std::string kind, stage;
+    std::string kind; // "unlock", "phone", or empty while nothing goes on
+    std::string stage =
+        "idle"; // then "showing", "phone", "confirm", "sending", "done", "failed" or "expired"
     std::optional<QrCode> qr;
     std::optional<std::string> expiresAt;
     std::optional<LinkDevice> device;
-    std::optional<std::string> problem, code;
+    std::optional<std::string> problem; // a sentence
+    std::optional<std::string> code;    // both devices show it, and the user compares
     RECORD(LinkFlow, kind, stage, qr, expiresAt, device, problem, code)
 };
 
-struct LinkPrefs {
-    bool enabled = false;
-    Source source;
-    LinkQuality quality;
-    bool pointer = false, sound = false;
-    RECORD(LinkPrefs, DEFAULTED(enabled), DEFAULTED(source), DEFAULTED(quality), DEFAULTED(pointer),
-           DEFAULTED(sound))
-};
-
-struct LinkViewer {
-    std::string id, name, platform;
-    RECORD(LinkViewer, id, name, platform)
-};
-
-struct LinkHostStatus {
-    bool enabled = false, auto = false;
-    LinkQuality quality;
-    bool pointer = false, sound = false;
-    std::optional<bool> pointerNow;
-    bool controllerSupport = false, running = false;
-    std::uint16_t port = 0;
-    std::vector<std::string> addresses;
-    bool encoderInstalled = false, installing = false;
-    std::optional<std::string> encoder;
-    Source source;
-    std::optional<LinkViewer> viewer;
-    bool streaming = false;
-    std::optional<bool> virtualController;
-    std::optional<std::string> error;
-    RECORD(LinkHostStatus, enabled, auto, quality, pointer, sound, pointerNow, controllerSupport, running,
-           port, addresses, encoderInstalled, installing, encoder, source, viewer, streaming,
-           virtualController, error)
-};
-
-struct ShowPayload {
-    std::uint8_t v = 0;
-    std::string name, what;
-    std::uint64_t at = 0;
-    std::string thumb;
-    RECORD(ShowPayload, v, name, what, at, thumb)
-};
-
-struct LinkAsking {
-    std::string id, name, platform;
-    std::optional<std::string> key;
-    RECORD(LinkAsking, id, name, platform, DEFAULTED(key))
-};
-
-struct Collected {
-    bool approved = false;
-    std::optional<std::string> token;
-    RECORD(Collected, approved, token)
-};
-
-struct OpenedPairing {
-    std::string code, pollSecret, expiresAt;
-    RECORD(OpenedPairing, code, pollSecret, expiresAt)
-};
-
 struct LinkMade {
-    std::string id, secret, expiresAt;
+    std::string id;
+    Secret secret;
+    std::string expiresAt;
     RECORD(LinkMade, id, secret, expiresAt)
 };
 
@@ -89,7 +63,7 @@ struct LinkNewcomer {
 };
 
 struct LinkRead {
-    std::string state;
+    std::string state; // "OPEN", "JOINED", "DONE", "EXPIRED"
     std::optional<LinkNewcomer> newcomer;
     std::optional<std::string> handoff, holderPub;
     RECORD(LinkRead, DEFAULTED(state), DEFAULTED(newcomer), DEFAULTED(handoff), DEFAULTED(holderPub))
@@ -105,47 +79,81 @@ struct LinkApproved {
     RECORD(LinkApproved, DEFAULTED(name))
 };
 
-struct PairingCode {
-    std::string code, expiresAt;
-    std::optional<QrCode> qr;
-    RECORD(PairingCode, code, expiresAt, qr)
+// ---- Showing this PC on another screen ----
+
+struct ScreenSource {
+    std::uint32_t n = 0; // 0 is the first monitor
+    RECORD_CITED(ScreenSource, "variant Source::Screen", DEFAULTED(n))
 };
 
-struct PhoneKey {
-    std::string key;
-    RECORD_CITED(PhoneKey, "Key", key)
+// Found again by the program that it belongs to and its title.
+struct WindowSource {
+    std::string app, title;
+    RECORD_CITED(WindowSource, "variant Source::Window", app, title)
 };
 
-struct PhoneRequest {
-    std::string signed, device;
-    RECORD_CITED(PhoneRequest, "Carried", signed, device)
+// In JSON one object, whose "kind" ("screen" or "window") says which of the two it is.
+using Source = std::variant<ScreenSource, WindowSource>;
+
+template <>
+struct Value<Source> {
+    static bool read(Reading&, const ParsedJson&, Source&);
+    static void write(JsonWriter&, const Source&);
 };
 
-struct PhoneAsk {
-    std::string action, slug, device;
-    std::int64_t at = 0;
-    std::string nonce;
-    RECORD_CITED(PhoneAsk, "Ask", action, slug, device, at, nonce)
+enum class LinkQuality { Auto, Low, High };
+SPELLINGS(LinkQuality, "auto", "low", "high")
+
+struct LinkPrefs {
+    bool enabled = true;
+    Source source;
+    LinkQuality quality = LinkQuality::Auto;
+    bool pointer = false; // the viewer may move this PC's pointer
+    bool sound = true;
+    RECORD_CITED(LinkPrefs, "Settings", DEFAULTED(enabled), DEFAULTED(source), DEFAULTED(quality),
+                 DEFAULTED(pointer), DEFAULTED(sound))
 };
 
-struct GpuSpec {
-    std::string name;
-    std::uint64_t vram = 0;
-    RECORD(GpuSpec, name, vram)
+struct LinkViewer {
+    std::string id, name, platform;
+    RECORD(LinkViewer, id, name, platform)
 };
 
-struct DiskSpec {
-    std::string name;
-    std::uint64_t total = 0, free = 0;
-    RECORD(DiskSpec, name, total, free)
+struct LinkHostStatus {
+    bool enabled = false;   // now
+    bool automatic = false; // by itself, as the preferences say
+    LinkQuality quality = LinkQuality::Auto;
+    bool pointer = false, sound = false;
+    std::optional<bool> pointerNow; // in the running session
+    bool controllerSupport = false, running = false;
+    std::uint16_t port = 0;
+    std::vector<std::string> addresses;
+    bool encoderInstalled = false, installing = false;
+    std::optional<std::string> encoder;
+    Source source;
+    std::optional<LinkViewer> viewer;
+    bool streaming = false;
+    std::optional<bool> virtualController;
+    std::optional<std::string> error;
+    RECORD(LinkHostStatus, enabled, KEYED(automatic, "auto"), quality, pointer, sound, pointerNow,
+           controllerSupport, running, port, addresses, encoderInstalled, installing, encoder, source, viewer,
+           streaming, virtualController, error)
 };
 
-struct DeviceSpecs {
-    std::optional<std::string> os, cpu;
-    std::optional<std::uint32_t> cores;
-    std::optional<std::uint64_t> ram;
-    std::vector<GpuSpec> gpus;
-    std::vector<DiskSpec> disks;
-    RECORD(DeviceSpecs, os, cpu, cores, ram, gpus, disks)
+// The device that a viewer's ticket belongs to.
+struct LinkAsking {
+    std::string id, name, platform;
+    std::optional<std::string> key;
+    RECORD(LinkAsking, id, name, platform, DEFAULTED(key))
 };
+
+// Sealed for the user's phone: this PC offers to show itself there.
+struct ShowPayload {
+    std::uint8_t v = 1;
+    std::string name, what;
+    std::uint64_t at = 0; // unix milliseconds
+    std::string thumb;    // base64
+    RECORD(ShowPayload, v, name, what, at, thumb)
+};
+
 }

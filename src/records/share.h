@@ -1,8 +1,17 @@
+// Sharing a monitor or a window in a call.
 #pragma once
 
 #include "base/record.h"
 
 namespace pexlo {
+
+struct ShareSource {
+    std::string id, kind, title, app;
+    std::optional<std::string> browser, icon, thumb;
+    std::int32_t width = 0, height = 0;
+    bool primary = false;
+    RECORD(ShareSource, id, kind, title, app, browser, icon, thumb, width, height, primary)
+};
 
 struct ShareStarted {
     bool sound = false, raw = false, encoded = false;
@@ -15,17 +24,12 @@ struct BrowserShare {
     RECORD(BrowserShare, id, title, restarted)
 };
 
-struct ShareSource {
-    std::string id, kind, title, app;
-    std::optional<std::string> browser, icon, thumb;
-    std::int32_t width = 0, height = 0;
-    bool primary = false;
-    RECORD(ShareSource, id, kind, title, app, browser, icon, thumb, width, height, primary)
-};
-
+// A browser whose hardware acceleration was switched off so that its window can be shared.
 struct BrowserMarker {
-    std::string browser, state;
+    std::string browser;
+    std::string state; // the settings file that was changed
     bool was = false;
     RECORD_CITED(BrowserMarker, "Marker", browser, state, was)
 };
+
 }
