@@ -10,6 +10,11 @@ std::string game_key(GameSource source, std::string_view external_id)
     return key;
 }
 
+GameSource stored_source(std::string_view text)
+{
+    return from_spelling<GameSource>(text).value_or(GameSource::Manual);
+}
+
 std::string display_name_for(GameSource source, std::string_view external_id, std::string_view name)
 {
     // Steam's own test game, under whose number many games without one run.

@@ -14,6 +14,9 @@ namespace pexlo {
 // "STEAM:730"
 std::string game_key(GameSource source, std::string_view external_id);
 
+// As the history spells it; an unknown word is Manual.
+GameSource stored_source(std::string_view text);
+
 // Games that the shop installed: "MANUAL:pexlo-store-" and the shop's identifier.
 inline constexpr std::string_view shop_game_prefix = "MANUAL:pexlo-store-";
 

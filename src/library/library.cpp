@@ -1,30 +1,137 @@
 #include "library/library.h"
 
+#include <algorithm>
+#include <set>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "core/app_state.h"
+#include "library/game_names.h"
+#include "library/launchers/scan.h"
+#include "library/launchers/steam.h"
+#include "library/play/game_program.h"
 #include "library/store.h"
+#include "library/tracker_loop.h"
+#include "platform/pc_files.h"
 
 namespace pexlo {
 
-Library::Library(Core& core) : tracker(Tracker(core.system)), core_(core) {}
-
-void Library::rescan() {}
-
-Result<> Library::forget(std::string_view)
+void Library::rescan()
 {
+    scan_launchers();
+    core_.emit_changed("library:changed");
+}
+
+void Library::scan_launchers()
+{
+    std::scoped_lock scan(scanning_);
+    auto installed = scan_installed_games(core_.system);
+    auto owned = steam_owned_games(core_.system);
+    auto now = core_.clock->unix_seconds();
+    {
+        std::scoped_lock lock(changing_list_);
+        auto games = with_outside_games(std::move(installed));
+        if (auto stored = core_.store->replace_installed(games, now); !stored)
+            log_warning("The installed games were not stored: {}", stored.error().message());
+        tracker.lock()->set_library(std::move(games));
+    }
+    if (!owned.empty())
+        if (auto stored = core_.store->add_owned(owned, now); !stored)
+            log_warning("The owned games were not stored: {}", stored.error().message());
+    core_.app->games_scanned();
+}
+
+// The scanned games and those that no launcher lists, without what the user said is none.
+std::vector<ScannedGame> Library::with_outside_games(std::vector<ScannedGame> games) const
+{
+    for (auto& game : core_.store->outside_games().value_or(std::vector<ScannedGame>()))
+        if (is_folder(*core_.system.drives, game.install_dir))
+            games.push_back(std::move(game));
+    auto ignored = core_.store->ignored_keys().value_or(std::vector<std::string>());
+    std::set<std::string> none(ignored.begin(), ignored.end());
+    if (!none.empty())
+        std::erase_if(games, [&](const ScannedGame& game) { return none.contains(game.key()); });
+    return games;
+}
+
+Result<bool> Library::add_outside_game(const ScannedGame& game)
+{
+    return core_.store->add_outside_game(game, core_.clock->unix_seconds());
+}
+
+bool Library::add_found_game(const OutsideGame& found)
+{
+    ScannedGame game;
+    game.source = found.steam_app_id ? GameSource::Steam : GameSource::Manual;
+    game.external_id = found.steam_app_id ? std::to_string(*found.steam_app_id) : slugify(found.name);
+    if (game.external_id.empty())
+        return false;
+    game.name = found.name;
+    game.install_dir = found.folder;
+    game.exe_names = {to_lower(file_name(found.exe_path))};
+
+    std::scoped_lock lock(changing_list_);
+    if (!add_outside_game(game).value_or(false))
+        return false;
+    tracker.lock()->add_game(std::move(game), found.first_seen, found.active_secs,
+                             core_.clock->unix_seconds());
+    return true;
+}
+
+Result<> Library::forget_game(std::string_view key)
+{
+    {
+        std::scoped_lock lock(changing_list_);
+        TRY(core_.store->ignore_game(key));
+        tracker.lock()->remove_game(key);
+    }
+    show_ended(key);
+    refresh_pending_uploads();
+    core_.emit_changed("library:changed");
+    core_.emit_changed("app:changed");
     return {};
 }
 
-Result<> make_library(Core& core)
+void Library::show_started(const GameStarted& started)
 {
-    auto store = Store::open(core.data_folder / "pexlo.db");
-    if (!store)
-        return said("Could not open the history: " + store.error().message());
-    core.store = std::move(*store);
-    core.library = std::make_shared<Library>(core);
-    return {};
+    {
+        std::scoped_lock lock(showing_);
+        // The user may just have said that it is no game.
+        if (!tracker.lock()->game(started.game->key()))
+            return;
+        show(started);
+    }
+    core_.app->playing_changed();
 }
 
-void begin_library(Core&) {}
+void Library::show_ended(std::string_view key)
+{
+    {
+        std::scoped_lock lock(showing_);
+        auto playing = core_.app->playing.copy();
+        if (!playing || playing->key != key)
+            return;
+        show(tracker.lock()->current_game());
+    }
+    core_.app->playing_changed();
+}
 
-void add_library_commands(Commands&) {}
+void Library::show(const std::optional<GameStarted>& current)
+{
+    std::optional<NowPlaying> playing;
+    if (current) {
+        const auto& game = *current->game;
+        playing = {game.key(), game.name, game.source, unix_to_rfc3339_utc(current->started_at),
+                   cached_exe_icon(core_.system, game)};
+    }
+    core_.app->playing.set(std::move(playing));
+}
+
+void Library::refresh_pending_uploads()
+{
+    auto pending = core_.store->pending_session_count();
+    core_.app->sync.lock()->pending = pending;
+}
 
 }

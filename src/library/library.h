@@ -1,6 +1,9 @@
 // The PC's games: which are installed, which one runs, how long each was played.
 #pragma once
 
+#include <functional>
+#include <mutex>
+
 #include "base/guarded.h"
 #include "core/commands.h"
 #include "library/tracker.h"
@@ -9,18 +12,40 @@ namespace pexlo {
 
 class Library {
 public:
-    explicit Library(Core& core);
-
-    // Reads the launchers again, and tells the store, the tracker and the page. Takes a while; one at a time.
-    void rescan();
-    // Takes a game off the lists for good: the user says that it is none.
-    Result<> forget(std::string_view key);
+    explicit Library(Core& core) : tracker(Tracker(core.system)), core_(core) {}
 
     Guarded<Tracker> tracker;
 
+    // Reads the launchers again, and tells the store, the tracker and the page. Takes a while; one at a time.
+    void rescan();
+    void scan_launchers(); // the same, and does not tell the page
+
+    // A game that no launcher lists. False when the user said that it is none.
+    Result<bool> add_outside_game(const ScannedGame& game);
+    // One that was found running, with its session so far.
+    bool add_found_game(const OutsideGame& found);
+    // The user says that this is no game: it leaves the library for good.
+    Result<> forget_game(std::string_view key);
+
+    // What the page and friends see as being played.
+    void show_started(const GameStarted& started);
+    void show_ended(std::string_view key);
+
+    void refresh_pending_uploads();
+
+    // After every look at the running programs: which of them are games. overlay/ fills it; it returns at
+    // once.
+    std::function<void(const std::vector<ProcessId>&)> games_seen = [](const auto&) {};
+
 private:
+    std::vector<ScannedGame> with_outside_games(std::vector<ScannedGame> games) const;
+    void show(const std::optional<GameStarted>& game);
+
     Core& core_;
-    std::mutex rescanning_;
+    std::mutex scanning_;
+    // Held while the store's list and the tracker's change together.
+    std::mutex changing_list_;
+    std::mutex showing_;
 };
 
 Result<> make_library(Core& core); // opens the database; a failure ends the start

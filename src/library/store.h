@@ -1,5 +1,5 @@
 // The program's history: its games, the sessions played, and a few lasting values of other features, in one
-// database. Every operation is whole in itself and may be called from any thread.
+// database. Every operation is whole in itself and may be called from any thread. Times are unix seconds.
 #pragma once
 
 #include <memory>
@@ -11,8 +11,47 @@
 
 #include "base/guarded.h"
 #include "library/database.h"
+#include "library/play_session.h"
+#include "records/games.h"
 
 namespace pexlo {
+
+struct LocalGame {
+    std::string key;
+    GameSource source{};
+    std::string external_id;
+    std::string name; // to show
+    bool installed = false;
+    std::int64_t minutes = 0; // counted on this PC
+    std::optional<std::int64_t> last_played_at;
+    std::string prompt_state; // "none", "pending", "shown", "skipped", "never"
+    std::optional<GameCard> card;
+    std::optional<std::int64_t> looked_at; // when the service was asked about it
+    bool found_outside = false;            // no launcher lists it
+    std::int64_t earlier_minutes = 0;      // from before Pexlo counted
+    std::optional<std::string> art_url;
+};
+
+// A finished session that the service has not heard of.
+struct PendingSession {
+    std::int64_t id = 0;
+    std::string client_ref; // by which the service recognises a session that comes twice
+    GameSource source{};
+    std::string external_id, name;
+    std::int64_t started_at = 0, ended_at = 0;
+    std::optional<std::int64_t> active_minutes;
+};
+
+// A game that an account of the Epic Games store owns.
+struct EpicOwnedGame {
+    std::string id, title;
+    std::optional<std::int64_t> played_minutes;
+    std::optional<std::string> art_url;
+};
+
+struct EpicImportCounts {
+    std::uint64_t games = 0, with_hours = 0;
+};
 
 class Store {
 public:
@@ -24,6 +63,51 @@ public:
     Result<> kv_set(std::string_view key, std::string_view value);
     std::vector<std::pair<std::string, std::string>> kv_prefix(std::string_view prefix);
     Result<> kv_delete_prefix(std::string_view prefix); // a whole key is a prefix too
+
+    // The library: what is installed, owned or was played, without what the user said is no game.
+    Result<std::vector<LocalGame>> library_games();
+    // The next two find games that are none as well.
+    Result<std::optional<LocalGame>> game(std::string_view key);
+    Result<std::vector<LocalGame>> games_by_slug(std::string_view slug);
+    // Asked of the service never, or with a card before the one time, or without one before the other.
+    Result<std::vector<LocalGame>> games_to_look_up(std::int64_t card_before, std::int64_t no_card_before,
+                                                    int limit);
+    Result<std::vector<std::string>> ignored_keys();
+    Result<std::vector<PlayedGame>> recent_games(int limit);
+    Result<std::vector<ScannedGame>> outside_games();
+    // Key and the launcher's identifier of each.
+    Result<std::vector<std::pair<std::string, std::string>>> epic_games_without_art();
+    bool show_playing(std::string_view key); // whether friends may see it; true for an unknown game
+
+    // What is installed is exactly this, but for games that no launcher lists.
+    Result<> replace_installed(const std::vector<ScannedGame>& games, std::int64_t now);
+    Result<> add_owned(const std::vector<ScannedGame>& games, std::int64_t now);
+    Result<EpicImportCounts> import_epic_owned(const std::vector<EpicOwnedGame>& games, std::int64_t now);
+    // False when the user said that it is no game.
+    Result<bool> add_outside_game(const ScannedGame& game, std::int64_t now);
+    // For good; what the service has not heard of it yet it never will.
+    Result<> ignore_game(std::string_view key);
+    Result<> set_prompt_state(std::string_view key, std::string_view state);
+    Result<bool> set_show_playing(std::string_view key, bool on); // false: no such game
+    Result<> set_earlier_minutes(std::string_view key, std::int64_t minutes);
+    Result<> set_lookup(std::string_view key, const std::optional<GameCard>& card, std::int64_t now);
+    // By key, for games without a picture.
+    Result<> set_art_urls(const std::vector<std::pair<std::string, std::string>>& urls);
+    // What the user just told the service about a game, in the cards that are kept of it.
+    Result<> patch_cards_for_slug(std::string_view slug, std::optional<std::int32_t> rating,
+                                  std::optional<LibraryStatus> status);
+
+    // True when the game was never played here before. Its running session is over with this.
+    Result<bool> record_session(const PlaySession& session);
+    Result<std::vector<PendingSession>> pending_sessions(int limit);
+    Result<> mark_sessions_uploaded(const std::vector<std::int64_t>& ids);
+    std::int64_t pending_session_count();
+    Result<std::vector<SessionRow>> game_sessions(std::string_view key, int limit); // the newest first
+    Result<> prune_uploaded_sessions(std::int64_t now);
+
+    // The sessions that run, so that a crash loses little of them.
+    Result<> save_open_sessions(const std::vector<OpenSession>& sessions);
+    Result<std::vector<OpenSession>> open_sessions();
 
     // Everything of the account; only the settings stay.
     Result<> wipe_account_data();

@@ -1,0 +1,262 @@
+// The store's operations on games.
+#include <algorithm>
+
+#include "library/store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::int64_t most_earlier_minutes = 600'000;
+
+constexpr std::string_view local_games = "SELECT key, source, external_id, name, installed, minutes, "
+                                         "last_played_at, prompt_state, card, looked_at, "
+                                         "found_outside, earlier_minutes, art_url FROM games ";
+constexpr std::string_view in_library = "WHERE (installed = 1 OR minutes > 0 OR owned = 1) AND ignored = 0 ";
+
+LocalGame read_local_game(Row& row)
+{
+    LocalGame game;
+    std::string source, name;
+    std::optional<std::string> card;
+    row.into(game.key, source, game.external_id, name, game.installed, game.minutes, game.last_played_at,
+             game.prompt_state, card, game.looked_at, game.found_outside, game.earlier_minutes, game.art_url);
+    game.source = stored_source(source);
+    game.name = display_name_for(game.source, game.external_id, name);
+    if (card)
+        if (auto decoded = from_json<GameCard>(*card))
+            game.card = *std::move(decoded);
+    return game;
+}
+
+std::string with(std::string_view start, std::string_view rest)
+{
+    return std::string(start).append(rest);
+}
+
+}
+
+Result<std::vector<LocalGame>> Store::library_games()
+{
+    return database_.lock()->all(with(local_games, in_library), read_local_game);
+}
+
+Result<std::optional<LocalGame>> Store::game(std::string_view key)
+{
+    auto found = TRY(database_.lock()->all(with(local_games, "WHERE key = ?1"), read_local_game, key));
+    return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+}
+
+Result<std::vector<LocalGame>> Store::games_by_slug(std::string_view slug)
+{
+    return database_.lock()->all(with(local_games, "WHERE slug = ?1"), read_local_game, slug);
+}
+
+Result<std::vector<LocalGame>> Store::games_to_look_up(std::int64_t card_before, std::int64_t no_card_before,
+                                                       int limit)
+{
+    auto due = "AND (looked_at IS NULL OR (card IS NOT NULL AND looked_at < ?1) OR (card IS NULL AND "
+               "looked_at < ?2)) "
+               "LIMIT ?3";
+    return database_.lock()->all(with(local_games, with(in_library, due)), read_local_game, card_before,
+                                 no_card_before, limit);
+}
+
+Result<std::vector<std::string>> Store::ignored_keys()
+{
+    auto read = [](Row& row) {
+        std::string key;
+        row.into(key);
+        return key;
+    };
+    return database_.lock()->all("SELECT key FROM games WHERE ignored = 1", read);
+}
+
+Result<std::vector<PlayedGame>> Store::recent_games(int limit)
+{
+    auto read = [](Row& row) {
+        PlayedGame game;
+        row.into(game.key, game.name, game.source, game.minutes, game.lastPlayedAt, game.showPlaying);
+        return game;
+    };
+    return database_.lock()->all(
+        "SELECT key, name, source, minutes, last_played_at, show_playing FROM games "
+        "WHERE ignored = 0 AND (minutes > 0 OR found_outside = 1 OR last_played_at IS NOT NULL) "
+        "ORDER BY COALESCE(last_played_at, first_seen_at) DESC, name COLLATE NOCASE LIMIT ?1",
+        read, limit);
+}
+
+Result<std::vector<ScannedGame>> Store::outside_games()
+{
+    auto read = [](Row& row) {
+        ScannedGame game;
+        std::string source;
+        std::optional<std::string> program;
+        row.into(source, game.external_id, game.name, game.install_dir, program);
+        game.source = stored_source(source);
+        if (program)
+            game.exe_names.push_back(*std::move(program));
+        return game;
+    };
+    return database_.lock()->all("SELECT source, external_id, name, install_dir, program FROM games "
+                                 "WHERE found_outside = 1 AND ignored = 0 AND install_dir IS NOT NULL",
+                                 read);
+}
+
+Result<std::vector<std::pair<std::string, std::string>>> Store::epic_games_without_art()
+{
+    auto read = [](Row& row) {
+        std::pair<std::string, std::string> game;
+        row.into(game.first, game.second);
+        return game;
+    };
+    return database_.lock()->all(
+        "SELECT key, external_id FROM games WHERE source = 'EPIC' AND art_url IS NULL AND ignored = 0", read);
+}
+
+bool Store::show_playing(std::string_view key)
+{
+    auto shown = database_.lock()->value<bool>("SELECT show_playing FROM games WHERE key = ?1", key);
+    return shown.value_or(true).value_or(true);
+}
+
+Result<> Store::replace_installed(const std::vector<ScannedGame>& games, std::int64_t now)
+{
+    auto database = database_.lock();
+    return database->transaction([&]() -> Result<> {
+        TRY(database->run("UPDATE games SET installed = 0 WHERE source != 'MANUAL' AND found_outside = 0"));
+        auto insert = TRY(database->prepare(
+            "INSERT INTO games (key, source, external_id, name, install_dir, installed, first_seen_at) "
+            "VALUES (?1, ?2, ?3, ?4, ?5, 1, ?6) "
+            "ON CONFLICT(key) DO UPDATE SET name = excluded.name, install_dir = excluded.install_dir, "
+            "installed = 1"));
+        for (const auto& game : games)
+            TRY(insert.run(game.key(), spelling(game.source), game.external_id, game.name, game.install_dir,
+                           now));
+        return {};
+    });
+}
+
+Result<> Store::add_owned(const std::vector<ScannedGame>& games, std::int64_t now)
+{
+    auto database = database_.lock();
+    return database->transaction([&]() -> Result<> {
+        auto insert = TRY(database->prepare(
+            "INSERT INTO games (key, source, external_id, name, installed, first_seen_at, owned) "
+            "VALUES (?1, ?2, ?3, ?4, 0, ?5, 1) ON CONFLICT(key) DO UPDATE SET owned = 1"));
+        for (const auto& game : games)
+            TRY(insert.run(game.key(), spelling(game.source), game.external_id, game.name, now));
+        return {};
+    });
+}
+
+Result<EpicImportCounts> Store::import_epic_owned(const std::vector<EpicOwnedGame>& games, std::int64_t now)
+{
+    auto database = database_.lock();
+    return database->transaction([&]() -> Result<EpicImportCounts> {
+        EpicImportCounts counts;
+        for (const auto& game : games) {
+            auto key = game_key(GameSource::Epic, game.id);
+            TRY(database->run(
+                "INSERT INTO games (key, source, external_id, name, installed, first_seen_at, owned) "
+                "VALUES (?1, 'EPIC', ?2, ?3, 0, ?4, 1) ON CONFLICT(key) DO UPDATE SET owned = 1",
+                key, game.id, game.title, now));
+            if (TRY(database->value<bool>("SELECT ignored FROM games WHERE key = ?1", key)).value_or(false))
+                continue;
+            ++counts.games;
+            if (game.art_url)
+                TRY(database->run("UPDATE games SET art_url = ?2 WHERE key = ?1", key, *game.art_url));
+            if (!game.played_minutes)
+                continue;
+            ++counts.with_hours;
+            // What was counted here as well is not counted twice.
+            TRY(database->run(
+                "UPDATE games SET earlier_minutes = MIN(?3, MAX(0, ?2 - minutes)) WHERE key = ?1", key,
+                *game.played_minutes, most_earlier_minutes));
+        }
+        return counts;
+    });
+}
+
+Result<bool> Store::add_outside_game(const ScannedGame& game, std::int64_t now)
+{
+    auto program = game.exe_names.empty() ? std::nullopt : std::optional(game.exe_names.front());
+    // An ignored game stays as it is.
+    auto changed = TRY(database_.lock()->run("INSERT INTO games (key, source, external_id, name, "
+                                             "install_dir, installed, first_seen_at, found_outside, "
+                                             "program) VALUES (?1, ?2, ?3, ?4, ?5, 1, ?6, 1, ?7) "
+                                             "ON CONFLICT(key) DO UPDATE SET install_dir = "
+                                             "excluded.install_dir, installed = 1, found_outside = 1, "
+                                             "program = excluded.program WHERE ignored = 0",
+                                             game.key(), spelling(game.source), game.external_id, game.name,
+                                             game.install_dir, now, program));
+    return changed > 0;
+}
+
+Result<> Store::ignore_game(std::string_view key)
+{
+    auto database = database_.lock();
+    return database->transaction([&]() -> Result<> {
+        TRY(database->run("DELETE FROM sessions WHERE game_key = ?1 AND uploaded = 0", key));
+        TRY(database->run("DELETE FROM open_sessions WHERE game_key = ?1", key));
+        TRY(database->run("UPDATE games SET ignored = 1, installed = 0 WHERE key = ?1", key));
+        return {};
+    });
+}
+
+Result<> Store::set_prompt_state(std::string_view key, std::string_view state)
+{
+    TRY(database_.lock()->run("UPDATE games SET prompt_state = ?2 WHERE key = ?1", key, state));
+    return {};
+}
+
+Result<bool> Store::set_show_playing(std::string_view key, bool on)
+{
+    return TRY(database_.lock()->run("UPDATE games SET show_playing = ?2 WHERE key = ?1", key, on)) > 0;
+}
+
+Result<> Store::set_earlier_minutes(std::string_view key, std::int64_t minutes)
+{
+    TRY(database_.lock()->run("UPDATE games SET earlier_minutes = ?2 WHERE key = ?1", key,
+                              std::clamp<std::int64_t>(minutes, 0, most_earlier_minutes)));
+    return {};
+}
+
+Result<> Store::set_lookup(std::string_view key, const std::optional<GameCard>& card, std::int64_t now)
+{
+    auto slug = card ? std::optional(card->slug) : std::nullopt;
+    auto text = card ? std::optional(to_json(*card)) : std::nullopt;
+    TRY(database_.lock()->run("UPDATE games SET slug = ?2, card = ?3, looked_at = ?4 WHERE key = ?1", key,
+                              slug, text, now));
+    return {};
+}
+
+Result<> Store::set_art_urls(const std::vector<std::pair<std::string, std::string>>& urls)
+{
+    auto database = database_.lock();
+    return database->transaction([&]() -> Result<> {
+        for (const auto& [key, url] : urls)
+            TRY(database->run("UPDATE games SET art_url = ?2 WHERE key = ?1 AND art_url IS NULL", key, url));
+        return {};
+    });
+}
+
+Result<> Store::patch_cards_for_slug(std::string_view slug, std::optional<std::int32_t> rating,
+                                     std::optional<LibraryStatus> status)
+{
+    auto database = database_.lock();
+    return database->transaction([&]() -> Result<> {
+        for (auto& game : TRY(database->all(with(local_games, "WHERE slug = ?1"), read_local_game, slug))) {
+            if (!game.card)
+                continue;
+            if (rating)
+                game.card->yourRating = rating;
+            if (status)
+                game.card->status = status;
+            TRY(database->run("UPDATE games SET card = ?2 WHERE key = ?1", game.key, to_json(*game.card)));
+        }
+        return {};
+    });
+}
+
+}

@@ -1,0 +1,175 @@
+#include "library/tracker_loop.h"
+
+#include <algorithm>
+
+#include "api/client.h"
+#include "base/log.h"
+#include "core/app_state.h"
+#include "library/launchers/epic_catalog.h"
+#include "library/store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr Milliseconds pause_while_playing = Seconds(2), pause = Seconds(3);
+constexpr Milliseconds between_checkpoints = Minutes(1), between_scans = Minutes(10);
+
+// A game that ran when Pexlo ended, and not longer ago than this, may still be running.
+constexpr std::int64_t recent = 240; // seconds
+constexpr std::int64_t shortest_recovered = 60;
+
+}
+
+void TrackerLoop::run()
+{
+    start();
+    while (core_.clock->wait(anything_runs_ ? pause_while_playing : pause))
+        pass();
+    // The next start goes on with these.
+    save_checkpoint(library_.tracker.lock()->open_sessions());
+}
+
+void TrackerLoop::start()
+{
+    library_.tracker.lock()->set_detect_outside(core_.app->settings.lock()->detectOtherGames);
+    library_.scan_launchers();
+    fill_epic_art();
+    recover_sessions();
+    (void)core_.store->prune_uploaded_sessions(core_.clock->unix_seconds());
+    library_.refresh_pending_uploads();
+    core_.emit_changed("library:changed");
+    core_.app->session_recorded();
+    signed_in_ = core_.api->has_token();
+    saved_at_ = scanned_at_ = core_.clock->uptime();
+}
+
+// The Epic launcher's cache knows pictures of games that were only ever owned.
+void TrackerLoop::fill_epic_art()
+{
+    using Pairs = std::vector<std::pair<std::string, std::string>>;
+    auto games = core_.store->epic_games_without_art().value_or(Pairs());
+    if (games.empty())
+        return;
+    auto cache = read_epic_catcache(core_.system);
+    if (!cache)
+        return;
+    auto items = epic_catalog_app_ids(*cache).by_app;
+    Pairs urls;
+    for (const auto& [key, app] : games)
+        if (auto item = items.find(app); item != items.end() && item->second.art_url)
+            urls.emplace_back(key, *item->second.art_url);
+    if (!urls.empty())
+        (void)core_.store->set_art_urls(urls);
+}
+
+// What the last run of Pexlo left open goes on, or is over and kept.
+void TrackerLoop::recover_sessions()
+{
+    auto now = core_.clock->unix_seconds();
+    for (const auto& left : core_.store->open_sessions().value_or(std::vector<OpenSession>())) {
+        auto age = now - left.last_seen_at;
+        if (age >= 0 && age <= recent &&
+            library_.tracker.lock()->restore_session(left.game->key(), left.started_at, left.last_seen_at,
+                                                     left.active_secs))
+            continue;
+        if (left.last_seen_at - left.started_at >= shortest_recovered)
+            record({left.game, left.started_at, left.last_seen_at, left.active_secs});
+    }
+    save_checkpoint(library_.tracker.lock()->open_sessions());
+}
+
+void TrackerLoop::pass()
+{
+    std::vector<TrackerEvent> events;
+    std::vector<ProcessId> processes;
+    std::vector<OpenSession> running;
+    {
+        auto tracker = library_.tracker.lock();
+        events = tracker->scan(core_.clock->unix_seconds());
+        processes = tracker->all_game_pids();
+        running = tracker->open_sessions();
+    }
+    anything_runs_ = !running.empty();
+    for (const auto& event : events)
+        std::visit([&](const auto& what) { handle(what); }, event);
+    library_.games_seen(processes);
+    save_checkpoint_when_due(running);
+    rescan_when_due();
+}
+
+void TrackerLoop::handle(const GameStarted& started)
+{
+    library_.show_started(started);
+    core_.emit_changed("app:changed");
+}
+
+void TrackerLoop::handle(const GameEnded& ended)
+{
+    library_.show_ended(ended.game->key());
+    if (ended.session) {
+        record(*ended.session);
+        library_.refresh_pending_uploads();
+        core_.emit_changed("library:changed");
+        core_.app->session_recorded();
+    }
+    core_.emit_changed("app:changed");
+}
+
+void TrackerLoop::handle(const OutsideGame& found)
+{
+    if (!library_.add_found_game(found))
+        return;
+    core_.emit_changed("library:changed");
+    core_.app->games_added();
+}
+
+void TrackerLoop::record(const PlaySession& session)
+{
+    auto first_play = core_.store->record_session(session);
+    if (!first_play)
+        log_warning("A session of {} was not recorded: {}", session.game->key(),
+                    first_play.error().message());
+    else if (*first_play)
+        (void)core_.store->set_prompt_state(session.game->key(), "pending");
+}
+
+void TrackerLoop::save_checkpoint_when_due(const std::vector<OpenSession>& running)
+{
+    // A session that is over must not come back after a crash.
+    bool any_over = std::ranges::any_of(saved_, [&](const Saved& saved) {
+        return std::ranges::none_of(running, [&](const OpenSession& session) {
+            return session.started_at == saved.second && session.game->key() == saved.first;
+        });
+    });
+    bool due = core_.clock->uptime() - saved_at_ >= between_checkpoints;
+    if (any_over || (due && !running.empty()))
+        save_checkpoint(running);
+}
+
+void TrackerLoop::save_checkpoint(const std::vector<OpenSession>& running)
+{
+    saved_at_ = core_.clock->uptime();
+    if (auto stored = core_.store->save_open_sessions(running); !stored) {
+        log_warning("The running sessions were not stored: {}", stored.error().message());
+        return;
+    }
+    saved_.clear();
+    for (const auto& session : running)
+        saved_.emplace_back(session.game->key(), session.started_at);
+}
+
+void TrackerLoop::rescan_when_due()
+{
+    // Signing out emptied the library.
+    bool signed_in = core_.api->has_token();
+    bool just_signed_in = signed_in && !signed_in_;
+    signed_in_ = signed_in;
+    if (!just_signed_in && core_.clock->uptime() - scanned_at_ < between_scans)
+        return;
+    scanned_at_ = core_.clock->uptime();
+    // Beside this loop: a slow disk would look like a pause of the PC and end every session.
+    core_.run([&library = library_] { library.rescan(); });
+}
+
+}

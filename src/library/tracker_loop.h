@@ -1,0 +1,42 @@
+// Drives the tracker: looks at the running programs every few seconds for as long as Pexlo runs, shows what
+// is being played and keeps what was played.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "library/library.h"
+
+namespace pexlo {
+
+class TrackerLoop {
+public:
+    explicit TrackerLoop(Core& core) : core_(core), library_(*core.library) {}
+
+    void run(); // until the program stops
+
+private:
+    void start();
+    void fill_epic_art();
+    void recover_sessions();
+
+    void pass();
+    void handle(const GameStarted& started);
+    void handle(const GameEnded& ended);
+    void handle(const OutsideGame& found);
+    void record(const PlaySession& session);
+    void save_checkpoint_when_due(const std::vector<OpenSession>& running);
+    void save_checkpoint(const std::vector<OpenSession>& running);
+    void rescan_when_due();
+
+    // A session at a checkpoint: its game and its start.
+    using Saved = std::pair<std::string, std::int64_t>;
+
+    Core& core_;
+    Library& library_;
+    bool anything_runs_ = false, signed_in_ = false;
+    std::vector<Saved> saved_;
+    Milliseconds saved_at_{0}, scanned_at_{0};
+};
+
+}
