@@ -28,4 +28,11 @@ Result<> validate_username(std::string_view text)
     return {};
 }
 
+Result<> check_arg_length(std::string_view text, std::size_t most)
+{
+    if (text.empty() || text.size() > most)
+        return rejected(400);
+    return {};
+}
+
 }

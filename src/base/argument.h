@@ -13,4 +13,7 @@ bool is_uuid_text(std::string_view text);
 // 3 to 24 lower-case letters, digits and underscores; anything else is rejected(400).
 Result<> validate_username(std::string_view text);
 
+// A text of 1 to `most` bytes; anything else is rejected(400).
+Result<> check_arg_length(std::string_view text, std::size_t most = 200);
+
 }
