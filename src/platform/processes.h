@@ -16,7 +16,6 @@ using ProcessId = std::uint32_t;
 struct ProcessEntry {
     std::string name; // the program's file name, lower-cased; empty when unknown
     ProcessId pid;
-    ProcessId parent = 0;
 };
 
 class Processes {
@@ -26,11 +25,16 @@ public:
     virtual std::vector<ProcessEntry> list() = 0;
     // The whole path of a process's program.
     virtual std::optional<PcPath> image_path(ProcessId process) = 0;
+    virtual std::optional<ProcessId> parent(ProcessId process) = 0;
     virtual ProcessId own() const = 0;
+    // Whether a program is one of the system's own, which nobody would pick as a game.
+    virtual bool is_system_program(std::string_view path) const = 0;
 
-    // Starts a program in its own folder; it outlives Pexlo.
-    virtual Result<> start(std::string_view program, const std::vector<std::string>& arguments) = 0;
-    virtual void end(ProcessId process) = 0;
+    // Starts a program in a folder, its own one where none is given; it outlives Pexlo. Fails with the word
+    // "missing" when there is no such program, "failed" when the system did not start it.
+    virtual Result<> start(std::string_view program, const std::vector<std::string>& arguments,
+                           std::string_view folder = {}) = 0;
+    virtual void end(ProcessId process) = 0; // at once, without asking it
     virtual void set_priority(ProcessId process, bool above_normal) = 0;
 };
 

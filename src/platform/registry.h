@@ -14,9 +14,12 @@ public:
     enum class Root { LocalMachine, CurrentUser };
 
     virtual ~Registry() = default;
+    virtual bool has_key(Root root, std::string_view key) const = 0;
     virtual std::optional<std::string> text(Root root, std::string_view key, std::string_view name) const = 0;
-    virtual std::optional<std::uint32_t> number(Root root, std::string_view key, std::string_view name) const = 0;
-    virtual std::vector<std::string> subkeys(Root root, std::string_view key) const = 0;
+    virtual std::optional<std::uint32_t> number(Root root, std::string_view key,
+                                                std::string_view name) const = 0;
+    virtual std::vector<std::string> subkeys(Root root,
+                                             std::string_view key) const = 0; // their names, in order
 };
 
 }

@@ -61,12 +61,21 @@ public:
 
 class FakeRegistry final : public Registry {
 public:
+    bool has_key(Root, std::string_view key) const override
+    {
+        auto prefix = ascii_lower(key) + "\\";
+        auto found = texts.lower_bound(prefix);
+        return found != texts.end() && found->first.starts_with(prefix);
+    }
     std::optional<std::string> text(Root, std::string_view key, std::string_view name) const override
     {
         auto found = texts.find(ascii_lower(key) + "\\" + ascii_lower(name));
         return found == texts.end() ? std::nullopt : std::optional(found->second);
     }
-    std::optional<std::uint32_t> number(Root, std::string_view, std::string_view) const override { return {}; }
+    std::optional<std::uint32_t> number(Root, std::string_view, std::string_view) const override
+    {
+        return {};
+    }
     std::vector<std::string> subkeys(Root, std::string_view key) const override
     {
         std::set<std::string> names;
@@ -88,8 +97,17 @@ public:
         auto found = paths.find(process);
         return found == paths.end() ? std::nullopt : std::optional(found->second);
     }
+    std::optional<ProcessId> parent(ProcessId process) override
+    {
+        auto found = parents.find(process);
+        return found == parents.end() ? std::nullopt : std::optional(found->second);
+    }
     ProcessId own() const override { return 1; }
-    Result<> start(std::string_view program, const std::vector<std::string>&) override
+    bool is_system_program(std::string_view path) const override
+    {
+        return normalize_dir(path).starts_with("c:\\windows\\");
+    }
+    Result<> start(std::string_view program, const std::vector<std::string>&, std::string_view) override
     {
         started.emplace_back(program);
         return {};
@@ -104,12 +122,14 @@ public:
     // Adds a running program under its path.
     void add(ProcessId process, PcPath path, ProcessId parent = 0)
     {
-        running.push_back({to_lower(file_name(path)), process, parent});
+        running.push_back({to_lower(file_name(path)), process});
         paths[process] = std::move(path);
+        parents[process] = parent;
     }
 
     std::vector<ProcessEntry> running;
     std::map<ProcessId, PcPath> paths;
+    std::map<ProcessId, ProcessId> parents;
     std::vector<std::string> started;
     std::vector<ProcessId> ended;
     std::map<ProcessId, bool> raised;
@@ -157,7 +177,10 @@ private:
 
 class FakeDialogs final : public Dialogs {
 public:
-    std::vector<Path> pick_files(std::string_view, const std::vector<FileKind>&, bool) override { return files; }
+    std::vector<Path> pick_files(std::string_view, const std::vector<FileKind>&, bool) override
+    {
+        return files;
+    }
     std::optional<Path> pick_folder(std::string_view) override { return folder; }
 
     std::vector<Path> files;
@@ -227,6 +250,10 @@ public:
 
 class FakeProgramFile final : public ProgramFile {
 public:
+    bool is_program(std::string_view path) override
+    {
+        return equal_ignoring_ascii_case(file_extension(path), "exe");
+    }
     std::optional<std::string> product_name(std::string_view program) override
     {
         auto found = product_names.find(std::string(program));
@@ -254,7 +281,7 @@ struct FakeSystem {
 
     Platform platform() const
     {
-        return {folders, drives,   registry,  processes, desktop, opener,
+        return {folders, drives,  registry,  processes, desktop, opener,
                 dialogs, secrets, autostart, notifier,  facts,   program_file};
     }
 };

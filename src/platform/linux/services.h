@@ -9,6 +9,12 @@
 namespace pexlo {
 
 std::shared_ptr<Folders> linux_folders();
+std::shared_ptr<Drives> linux_drives(const Path& pc);
+std::shared_ptr<Registry> linux_registry(const Path& pc);
+std::shared_ptr<Processes> linux_processes(const Path& pc, std::shared_ptr<Drives> drives);
+std::shared_ptr<ProgramFile> linux_program_file(std::shared_ptr<Drives> drives);
+std::shared_ptr<SystemFacts> linux_system_facts(std::shared_ptr<Drives> drives);
+std::shared_ptr<Desktop> linux_desktop();
 std::shared_ptr<Opener> linux_opener();
 std::shared_ptr<SecretStore> linux_secret_store(const Path& folder); // of the program's own files
 

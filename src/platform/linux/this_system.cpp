@@ -1,4 +1,5 @@
 #include "platform/folders.h"
+#include "platform/linux/pc_folder.h"
 #include "platform/linux/services.h"
 
 namespace pexlo {
@@ -8,6 +9,14 @@ Platform this_system()
     Platform system;
     system.folders = linux_folders();
     system.secrets = linux_secret_store(system.folders->data());
+
+    auto pc = pc_folder(system.folders->home());
+    system.drives = linux_drives(pc);
+    system.registry = linux_registry(pc);
+    system.processes = linux_processes(pc, system.drives);
+    system.program_file = linux_program_file(system.drives);
+    system.facts = linux_system_facts(system.drives);
+    system.desktop = linux_desktop();
     return system;
 }
 

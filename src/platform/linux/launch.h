@@ -1,0 +1,15 @@
+// Starting a program that goes on when Pexlo ends.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/files.h"
+
+namespace pexlo {
+
+// A Windows program runs under Wine, in the PC's own prefix where `pc` is one.
+Result<> launch(const Path& program, const std::vector<std::string>& arguments, const Path& folder,
+                const Path& pc);
+
+}
