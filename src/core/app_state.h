@@ -1,6 +1,7 @@
 // What several features know and change: the user's settings, the account on this PC, the game being played.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <vector>
 
@@ -16,6 +17,7 @@ public:
     Guarded<std::optional<NowPlaying>> playing; // written by library/
     Guarded<SyncStatus> sync;                   // `pending` by library/, the rest by connection/
     Guarded<UpdateState> update;
+    std::atomic<bool> do_not_disturb = false; // for this run: friends and messages show no toasts
 
     // What library/ tells connection/, which stands above it and fills these when it is made. They return at
     // once.
@@ -24,6 +26,8 @@ public:
     Notice session_recorded = [] {}; // a finished session waits for the service
     Notice games_added = [] {};      // there are games that the service was not asked about yet
     Notice games_scanned = [] {};    // the launchers have been read: what is installed is known
+
+    Notice check_for_update = [] {}; // asked for every 20 minutes, on a thread that may wait; setup/ fills it
 
     // Gives the settings after the change. Then every step runs that a feature added when it was made: it
     // compares the two and returns at once.
