@@ -78,8 +78,8 @@ bool read_array_form(Reading& reading, const ParsedJson& from, void* record, con
             if (!fields[i].type->read(reading, from[i], member_of(record, fields[i])))
                 return false;
         } else if (fields[i].rule == FieldRule::Plain) {
-            return reading.fail(fmt::format("invalid length {}, expected struct {} with {} element{}", i, type.name,
-                                            fields.size(), fields.size() == 1 ? "" : "s"));
+            return reading.fail(fmt::format("invalid length {}, expected struct {} with {} element{}", i,
+                                            type.name, fields.size(), fields.size() == 1 ? "" : "s"));
         }
     }
     if (from.size() > fields.size())
@@ -259,22 +259,32 @@ bool read_integer(Reading& reading, const ParsedJson& from, std::int64_t lowest,
     return reading.wrong_kind(from, name);
 }
 
+const std::string* read_choice(Reading& reading, const ParsedJson& from)
+{
+    if (from.is_string())
+        return &from.get_ref<const std::string&>();
+    if (!from.is_object()) {
+        reading.wrong_kind(from, "string or map");
+        return nullptr;
+    }
+    const auto& members = from.get_ref<const ParsedJson::object_t&>();
+    if (members.size() != 1) {
+        reading.fail("invalid value: map, expected map with a single key");
+        return nullptr;
+    }
+    if (!members.front().second.is_null()) {
+        reading.wrong_kind(members.front().second, "null");
+        return nullptr;
+    }
+    return &members.front().first;
+}
+
 bool read_spelling(Reading& reading, const ParsedJson& from, std::span<const std::string_view> spellings,
                    std::size_t& position)
 {
-    const std::string* text = nullptr;
-    if (from.is_string()) {
-        text = &from.get_ref<const std::string&>();
-    } else if (from.is_object()) {
-        const auto& members = from.get_ref<const ParsedJson::object_t&>();
-        if (members.size() != 1)
-            return reading.fail("invalid value: map, expected map with a single key");
-        text = &members.front().first;
-        if (!members.front().second.is_null())
-            return reading.wrong_kind(members.front().second, "null");
-    } else {
-        return reading.wrong_kind(from, "string or map");
-    }
+    const std::string* text = read_choice(reading, from);
+    if (!text)
+        return false;
     for (position = 0; position < spellings.size(); ++position)
         if (spellings[position] == *text)
             return true;

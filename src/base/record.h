@@ -1,5 +1,5 @@
-// Records cross a border as JSON: the page, the service, a file. One is declared once, and both directions come
-// out of that declaration:
+// Records cross a border as JSON: the page, the service, a file. One is declared once, and both directions
+// come out of that declaration:
 //
 //     struct GameCard {
 //         std::string slug, title;
@@ -8,9 +8,9 @@
 //         RECORD(GameCard, slug, title, coverUrl, DEFAULTED(demo))
 //     };
 //
-// A plain field must be there, unless its type is optional. DEFAULTED(field) keeps the member's own initial value
-// when the key is absent. LEFT_OUT(field) also does, and is not written while it is empty. KEYED(field, "key")
-// is for a key that is no C++ name.
+// A plain field must be there, unless its type is optional. DEFAULTED(field) keeps the member's own initial
+// value when the key is absent. LEFT_OUT(field) also does, and is not written while it is empty. KEYED(field,
+// "key") is for a key that is no C++ name.
 #pragma once
 
 #include <array>
@@ -70,7 +70,8 @@ private:
     std::string reason_;
 };
 
-// How one C++ type stands in JSON, with the type itself erased so that every record shares one reader and writer.
+// How one C++ type stands in JSON, with the type itself erased so that every record shares one reader and
+// writer.
 struct ValueType {
     bool (*read)(Reading&, const ParsedJson&, void* value);
     void (*write)(JsonWriter&, const void* value);
@@ -97,12 +98,18 @@ void write_record(JsonWriter&, const void* record, const RecordType&);
 void write_members(JsonWriter&, const void* record, const RecordType&); // without the brackets
 
 template <class T>
-concept Record = requires {
-    { T::record_type() } -> std::same_as<const RecordType&>;
+concept Record = requires
+{
+    {
+        T::record_type()
+        } -> std::same_as<const RecordType&>;
 };
 
 template <class T>
-concept Spelled = std::is_enum_v<T> && requires(T value) { spellings(value); };
+concept Spelled = std::is_enum_v<T> && requires(T value)
+{
+    spellings(value);
+};
 
 template <Spelled T>
 constexpr std::string_view spelling(T value)
@@ -143,7 +150,9 @@ inline constexpr bool is_optional<std::optional<T>> = true;
 
 template <class T>
 inline constexpr ValueType value_type = {
-    [](Reading& reading, const ParsedJson& from, void* to) { return read_value(reading, from, *static_cast<T*>(to)); },
+    [](Reading& reading, const ParsedJson& from, void* to) {
+        return read_value(reading, from, *static_cast<T*>(to));
+    },
     [](JsonWriter& writer, const void* value) { write_value(writer, *static_cast<const T*>(value)); },
     [](const void* value) {
         if constexpr (is_optional<T>)
@@ -203,8 +212,8 @@ struct Value<json> {
 };
 
 // Reads a whole number and checks it against a type's range.
-bool read_integer(Reading&, const ParsedJson&, std::int64_t lowest, std::uint64_t highest, std::string_view name,
-                  std::uint64_t& bits);
+bool read_integer(Reading&, const ParsedJson&, std::int64_t lowest, std::uint64_t highest,
+                  std::string_view name, std::uint64_t& bits);
 
 template <std::integral T>
 struct Value<T> {
@@ -286,8 +295,8 @@ struct Value<std::array<T, N>> {
         if (!from.is_array())
             return reading.wrong_kind(from, "an array of length " + std::to_string(N));
         if (from.size() != N)
-            return reading.fail("invalid length " + std::to_string(from.size()) + ", expected an array of length " +
-                                std::to_string(N));
+            return reading.fail("invalid length " + std::to_string(from.size()) +
+                                ", expected an array of length " + std::to_string(N));
         for (std::size_t i = 0; i < N; ++i)
             if (!read_value(reading, from[i], to[i]))
                 return false;
@@ -331,8 +340,13 @@ struct Value<std::map<std::string, T>> {
     }
 };
 
+// The text of a choice, which may stand alone or as the one key of an object: {"save": null}. Null after a
+// failure.
+const std::string* read_choice(Reading&, const ParsedJson&);
+
 // The position of the spelling that a value holds.
-bool read_spelling(Reading&, const ParsedJson&, std::span<const std::string_view> spellings, std::size_t& position);
+bool read_spelling(Reading&, const ParsedJson&, std::span<const std::string_view> spellings,
+                   std::size_t& position);
 
 template <Spelled T>
 struct Value<T> {
@@ -407,10 +421,10 @@ std::string to_json(const T& value, JsonWriter::Layout layout)
     static const ::pexlo::RecordType& record_type()                                                          \
     {                                                                                                        \
         using Self = Type;                                                                                   \
-        _Pragma("GCC diagnostic push") _Pragma("GCC diagnostic ignored \"-Winvalid-offsetof\"")              \
-        static constexpr ::pexlo::RecordField fields[] = {RECORD_EACH(__VA_ARGS__)};                         \
-        _Pragma("GCC diagnostic pop")                                                                        \
-        static constexpr ::pexlo::RecordType type{cited, fields};                                            \
+        _Pragma("GCC diagnostic push")                                                                       \
+            _Pragma("GCC diagnostic ignored \"-Winvalid-offsetof\"") static constexpr ::pexlo::RecordField   \
+                fields[] = {RECORD_EACH(__VA_ARGS__)};                                                       \
+        _Pragma("GCC diagnostic pop") static constexpr ::pexlo::RecordType type{cited, fields};              \
         return type;                                                                                         \
     }
 
@@ -435,7 +449,8 @@ std::string to_json(const T& value, JsonWriter::Layout layout)
 #define RECORD_JOIN_(a, b) a##b
 
 #define RECORD_EACH(...) __VA_OPT__(RECORD_SCAN(RECORD_NEXT(__VA_ARGS__)))
-#define RECORD_NEXT(argument, ...) RECORD_FIELD(argument) __VA_OPT__(RECORD_AGAIN RECORD_NOTHING()(__VA_ARGS__))
+#define RECORD_NEXT(argument, ...)                                                                           \
+    RECORD_FIELD(argument) __VA_OPT__(RECORD_AGAIN RECORD_NOTHING()(__VA_ARGS__))
 #define RECORD_AGAIN() RECORD_NEXT
 #define RECORD_NOTHING() ()
 #define RECORD_SCAN(...) RECORD_SCAN_3(RECORD_SCAN_3(RECORD_SCAN_3(RECORD_SCAN_3(__VA_ARGS__))))

@@ -10,8 +10,9 @@ namespace {
 
 bool are_hex_digits(std::string_view text)
 {
-    return std::ranges::all_of(
-        text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); });
+    return std::ranges::all_of(text, [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+    });
 }
 
 void shorten(std::optional<std::string>& text, std::size_t characters)
@@ -33,7 +34,8 @@ void LinkPreview::tidy()
     shorten(description, 300);
     if (image && !(image->size() == 16 && are_hex_digits(*image)))
         image.reset();
-    if (color && !(color->size() == 7 && color->front() == '#' && are_hex_digits(std::string_view(*color).substr(1))))
+    if (color &&
+        !(color->size() == 7 && color->front() == '#' && are_hex_digits(std::string_view(*color).substr(1))))
         color.reset();
 }
 

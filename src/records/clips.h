@@ -1,29 +1,100 @@
+// Clips and screenshots: the recorder, the library and the editor.
 #pragma once
 
 #include "base/record.h"
 
 namespace pexlo {
 
-struct TrackMix {
-    std::uint64_t index = 0;
-    double volume = 0;
-    bool mute = false;
-    RECORD_CITED(TrackMix, "Mix", index, volume, mute)
+// ---- The recorder ----
+
+enum class RecordWhen { Always, Game };
+SPELLINGS(RecordWhen, "always", "game")
+
+enum class RecorderQuality { Low, Standard, High };
+SPELLINGS(RecorderQuality, "low", "standard", "high")
+
+enum class EncoderKind { Auto, Nvenc, Amf, Qsv, Software };
+SPELLINGS(EncoderKind, "auto", "nvenc", "amf", "qsv", "software")
+
+struct RecorderSettings {
+    bool enabled = false;
+    RecordWhen when = RecordWhen::Always;
+    std::uint32_t seconds = 30; // that a clip goes back
+    std::uint32_t fps = 60, height = 1080;
+    RecorderQuality quality = RecorderQuality::Standard;
+    std::uint32_t monitor = 0;
+    std::string clipKey = "Alt+F8", shotKey = "Alt+F7";
+    bool gameAudio = true, discordAudio = true, mic = false;
+    EncoderKind encoder = EncoderKind::Auto;
+    bool popup = true, sound = true; // after a save
+    bool medal = false;              // take in the other clip tool's folder too
+    std::string folder;              // empty: the usual one
+    RECORD_CITED(RecorderSettings, "Settings", DEFAULTED(enabled), DEFAULTED(when), DEFAULTED(seconds),
+                 DEFAULTED(fps), DEFAULTED(height), DEFAULTED(quality), DEFAULTED(monitor),
+                 DEFAULTED(clipKey), DEFAULTED(shotKey), DEFAULTED(gameAudio), DEFAULTED(discordAudio),
+                 DEFAULTED(mic), DEFAULTED(encoder), DEFAULTED(popup), DEFAULTED(sound), DEFAULTED(medal),
+                 DEFAULTED(folder))
 };
 
-struct ExportRequest {
-    double start = 0, end = 0;
-    std::optional<Crop> crop;
-    std::vector<TrackMix> tracks;
-    ExportTarget target;
-    RECORD_CITED(ExportRequest, "Request", start, end, crop, DEFAULTED(tracks), target)
+struct RecorderMonitor {
+    std::uint32_t index = 0;
+    std::string name;
+    std::uint32_t width = 0, height = 0;
+    bool primary = false;
+    RECORD(RecorderMonitor, index, name, width, height, primary)
 };
 
-struct SavedClipFolders {
-    std::vector<std::string> custom, disabled, favorites;
-    RECORD_CITED(SavedClipFolders, "Saved", DEFAULTED(custom), DEFAULTED(disabled), DEFAULTED(favorites))
+struct RecorderState {
+    std::optional<std::string> unsupported; // why this PC cannot record
+    bool installed = false, installing = false;
+    std::uint64_t downloadBytes = 0;
+    bool recording = false;
+    std::optional<std::string> error, encoder;
+    std::vector<std::string> encoders, tracks;
+    std::vector<RecorderMonitor> monitors;
+    RecorderSettings settings;
+    std::optional<std::string> clipKeyError, shotKeyError;
+    bool discordRunning = false;
+    std::string folder;
+    std::uint32_t buffered = 0; // seconds
+    std::optional<std::string> game;
+    RECORD(RecorderState, unsupported, installed, installing, downloadBytes, recording, error, encoder,
+           encoders, tracks, monitors, settings, clipKeyError, shotKeyError, discordRunning, folder, buffered,
+           game)
 };
 
+struct NewClip {
+    std::string id, name, game;
+    std::string kind; // "clip" or "shot"
+    double seconds = 0;
+    std::uint64_t size = 0;
+    RECORD(NewClip, id, name, game, kind, seconds, size)
+};
+
+struct ClipToast {
+    std::string kind; // "clip", "shot" or "problem"
+    std::string title, detail;
+    std::optional<std::string> thumb;
+    RECORD(ClipToast, kind, title, detail, thumb)
+};
+
+// ---- The library ----
+
+// What the user decided about it.
+struct ClipChoices {
+    std::vector<std::string> custom;    // added folders
+    std::vector<std::string> disabled;  // sources
+    std::vector<std::string> favorites; // clips
+    RECORD_CITED(ClipChoices, "Saved", DEFAULTED(custom), DEFAULTED(disabled), DEFAULTED(favorites))
+};
+
+struct Mate {
+    std::string username, displayName;
+    std::optional<std::string> avatarUrl;
+    RECORD(Mate, username, displayName, avatarUrl)
+};
+
+// Who played along, from when to when.
 struct PlayedTogether {
     std::int64_t from = 0, to = 0;
     std::vector<Mate> people;
@@ -37,13 +108,23 @@ struct ClipFolder {
 };
 
 struct ClipRow {
-    std::string id, kind, name, game, source;
+    std::string id;
+    std::string kind; // "video" or "image"
+    std::string name, game, source;
     std::int64_t takenAt = 0;
     std::uint64_t size = 0;
     bool favorite = false, playable = false;
     std::vector<Mate> with;
     RECORD(ClipRow, id, kind, name, game, source, takenAt, size, favorite, playable, with)
 };
+
+struct PlayableResult {
+    std::string id;
+    bool cached = false;
+    RECORD(PlayableResult, id, cached)
+};
+
+// ---- The editor ----
 
 struct AudioTrack {
     std::uint64_t index = 0;
@@ -52,7 +133,7 @@ struct AudioTrack {
 };
 
 struct ClipProbe {
-    double duration = 0;
+    double duration = 0; // seconds
     std::uint32_t width = 0, height = 0;
     double fps = 0;
     std::uint32_t bitrateKbps = 0;
@@ -69,9 +150,15 @@ struct EditorTrack {
 };
 
 struct EditorMarker {
-    double at = 0;
+    double at = 0; // seconds
     std::string title;
-    RECORD(EditorMarker, at, title)
+    RECORD_CITED(EditorMarker, "Marker", at, title)
+};
+
+// Lies beside a clip.
+struct Sidecar {
+    std::vector<EditorMarker> markers;
+    RECORD(Sidecar, DEFAULTED(markers))
 };
 
 struct EditorClip {
@@ -82,74 +169,45 @@ struct EditorClip {
     RECORD(EditorClip, id, probe, tracks, markers)
 };
 
+struct Crop {
+    std::uint32_t x = 0, y = 0, w = 0, h = 0;
+    RECORD(Crop, x, y, w, h)
+};
+
+// Also takes "width" and "height".
+template <>
+struct Value<Crop> {
+    static bool read(Reading&, const ParsedJson&, Crop&);
+    static void write(JsonWriter& writer, const Crop& crop)
+    {
+        write_record(writer, &crop, Crop::record_type());
+    }
+};
+
+struct TrackMix {
+    std::uint64_t index = 0;
+    double volume = 1;
+    bool mute = false;
+    RECORD_CITED(TrackMix, "Mix", index, volume, mute)
+};
+
+enum class ExportTarget { Save, Discord };
+SPELLINGS(ExportTarget, "save", "discord")
+
+struct ExportRequest {
+    double start = 0, end = 0; // seconds
+    std::optional<Crop> crop;
+    std::vector<TrackMix> tracks;
+    ExportTarget target{};
+    RECORD_CITED(ExportRequest, "Request", start, end, crop, DEFAULTED(tracks), target)
+};
+
 struct ExportResult {
     std::string id, name;
     std::uint64_t size = 0;
     double seconds = 0;
-    bool copied = false;
+    bool copied = false; // to the clipboard
     RECORD(ExportResult, id, name, size, seconds, copied)
 };
 
-struct RecorderSettings {
-    bool enabled = false;
-    RecordWhen when;
-    std::uint32_t seconds = 0, fps = 0, height = 0;
-    RecorderQuality quality;
-    std::uint32_t monitor = 0;
-    std::string clipKey, shotKey;
-    bool gameAudio = false, discordAudio = false, mic = false;
-    EncoderKind encoder;
-    bool popup = false, sound = false, medal = false;
-    std::string folder;
-    RECORD(RecorderSettings, DEFAULTED(enabled), DEFAULTED(when), DEFAULTED(seconds), DEFAULTED(fps),
-           DEFAULTED(height), DEFAULTED(quality), DEFAULTED(monitor), DEFAULTED(clipKey), DEFAULTED(shotKey),
-           DEFAULTED(gameAudio), DEFAULTED(discordAudio), DEFAULTED(mic), DEFAULTED(encoder),
-           DEFAULTED(popup), DEFAULTED(sound), DEFAULTED(medal), DEFAULTED(folder))
-};
-
-struct RecorderMonitor {
-    std::uint32_t index = 0;
-    std::string name;
-    std::uint32_t width = 0, height = 0;
-    bool primary = false;
-    RECORD(RecorderMonitor, index, name, width, height, primary)
-};
-
-struct RecorderState {
-    std::optional<std::string> unsupported;
-    bool installed = false, installing = false;
-    std::uint64_t downloadBytes = 0;
-    bool recording = false;
-    std::optional<std::string> error, encoder;
-    std::vector<std::string> encoders, tracks;
-    std::vector<RecorderMonitor> monitors;
-    RecorderSettings settings;
-    std::optional<std::string> clipKeyError, shotKeyError;
-    bool discordRunning = false;
-    std::string folder;
-    std::uint32_t buffered = 0;
-    std::optional<std::string> game;
-    RECORD(RecorderState, unsupported, installed, installing, downloadBytes, recording, error, encoder,
-           encoders, tracks, monitors, settings, clipKeyError, shotKeyError, discordRunning, folder, buffered,
-           game)
-};
-
-struct NewClip {
-    std::string id, name, game, kind;
-    double seconds = 0;
-    std::uint64_t size = 0;
-    RECORD(NewClip, id, name, game, kind, seconds, size)
-};
-
-struct ClipToast {
-    std::string kind, title, detail;
-    std::optional<std::string> thumb;
-    RECORD(ClipToast, kind, title, detail, thumb)
-};
-
-struct PlayableResult {
-    std::string id;
-    bool cached = false;
-    RECORD(PlayableResult, id, cached)
-};
 }

@@ -1,126 +1,78 @@
+// End-to-end encryption: what is sealed and signed, what the service publishes, what this PC remembers. Keys
+// and signatures are base64.
 #pragma once
 
-#include "base/record.h"
+#include "records/chat.h"
+#include "records/qr_code.h"
 
 namespace pexlo {
 
-struct GroupItem {
-    std::string id, body, author;
-    std::vector<std::string> files;
-    RECORD_CITED(GroupItem, "ToOpen", id, body, author, DEFAULTED(files))
-};
-
-struct GroupKeyPayload {
-    std::uint8_t v = 0;
-    std::string c;
-    std::uint32_t e = 0;
-    std::string k;
-    RECORD_CITED(GroupKeyPayload, "KeyPayload", v, c, e, k)
-};
+// ---- Sealed or signed: the exact bytes matter to whoever opens them ----
 
 struct SealedFile {
-    std::string id, n, m;
-    std::int64_t s = 0;
-    std::string k, p;
+    std::string id;
+    std::string n, m;   // name and media type
+    std::int64_t s = 0; // size in bytes
+    Secret k;           // key
+    std::string p;      // nonce prefix of its chunks
     RECORD(SealedFile, id, n, m, s, k, p)
 };
 
 struct MessagePayload {
-    std::uint8_t v = 0;
-    std::string t;
-    std::optional<std::string> g;
+    std::uint8_t v = 1;
+    std::string t;                // text
+    std::optional<std::string> g; // a game's slug
     std::vector<SealedFile> f;
-    std::string r;
+    std::string r; // the sender's reference
     RECORD_CITED(MessagePayload, "Payload", v, DEFAULTED(t), LEFT_OUT(g), LEFT_OUT(f), DEFAULTED(r))
 };
 
-struct WrappedText {
-    std::uint8_t e = 0;
-    std::string p, s;
-    RECORD_CITED(WrappedText, "Wrapped", e, p, s)
+// A channel's key for one device.
+struct KeyPayload {
+    std::uint8_t v = 1;
+    std::string c;       // channel
+    std::uint32_t e = 0; // epoch
+    Secret k;
+    RECORD(KeyPayload, v, c, e, k)
 };
 
-struct PeerPin {
-    std::string enc, sign;
-    std::uint32_t generation = 0;
-    bool verified = false;
-    std::vector<OldKeys> previous;
-    RECORD_CITED(PeerPin, "Pin", enc, sign, generation, DEFAULTED(verified), DEFAULTED(previous))
+struct SignedText {
+    std::uint8_t e = 1;
+    std::string p; // the text
+    std::string s; // its signature
+    RECORD_CITED(SignedText, "Wrapped", e, p, s)
 };
 
-struct SealedFileEntry {
-    std::string key, prefix, name, mime;
-    std::int64_t size = 0, at = 0;
-    bool verified = false;
-    std::vector<FileCandidate> more;
-    RECORD_CITED(SealedFileEntry, "FileEntry", key, prefix, name, mime, size, at, DEFAULTED(verified),
-                 LEFT_OUT(more))
-};
-
-struct OpenedMessage {
-    std::string id;
-    std::optional<std::string> text, bytes;
-    std::vector<ChatFile> files;
-    std::optional<GameCard> game;
-    std::optional<std::string> locked;
-    bool unverified = false;
-    RECORD(OpenedMessage, id, text, bytes, files, game, locked, unverified)
-};
-
-struct PeerSafety {
-    std::string state;
-    bool verified = false;
-    std::string safetyNumber, newSafetyNumber;
-    RECORD(PeerSafety, state, verified, safetyNumber, newSafetyNumber)
-};
-
-struct E2eStatus {
-    std::string state;
-    bool recoveryPending = false, offerPhone = false;
-    std::uint32_t generation = 0;
-    RECORD(E2eStatus, state, recoveryPending, offerPhone, generation)
-};
-
-struct RecoveryKey {
-    std::string key;
-    std::optional<QrCode> qr;
-    RECORD(RecoveryKey, key, qr)
-};
-
-struct GroupSync {
-    std::string state;
-    std::uint32_t epoch = 0, without = 0;
-    std::vector<std::string> changed;
-    RECORD(GroupSync, state, epoch, without, changed)
-};
+// ---- Published by the service ----
 
 struct E2eIdentity {
     std::string userId, username, enc, sign;
-    std::int64_t generation = 0;
+    std::uint32_t generation = 0;
     std::string certificate;
     RECORD(E2eIdentity, userId, username, enc, sign, generation, certificate)
 };
 
-struct PeerKeys {
+struct PublishedKeys {
     std::vector<E2eIdentity> keys;
-    RECORD_CITED(PeerKeys, "Keys", keys)
+    RECORD_CITED(PublishedKeys, "Keys", keys)
 };
 
 struct E2eMine {
     std::string userId;
     std::optional<E2eIdentity> identity;
-    std::optional<std::string> backup;
+    std::optional<std::string> backup; // sealed with the recovery key
     RECORD(E2eMine, userId, identity, backup)
 };
 
 struct WrappedKey {
-    std::int64_t epoch = 0;
-    std::string wrapped, from;
+    std::uint32_t epoch = 0;
+    std::string wrapped; // a sealed KeyPayload
+    std::string from;
     RECORD(WrappedKey, epoch, wrapped, from)
 };
 
 struct ChannelKeysWire {
-    std::int64_t epoch = 0;
+    std::uint32_t epoch = 0;
     bool rotate = false;
     std::vector<WrappedKey> mine;
     std::vector<std::string> missing, readers;
@@ -128,4 +80,87 @@ struct ChannelKeysWire {
     RECORD(ChannelKeysWire, epoch, DEFAULTED(rotate), DEFAULTED(mine), DEFAULTED(missing), DEFAULTED(readers),
            DEFAULTED(orphaned))
 };
+
+// ---- Remembered by this PC ----
+
+struct OldKeys {
+    std::string enc, sign;
+    std::uint32_t generation = 0;
+    RECORD(OldKeys, enc, sign, generation)
+};
+
+// The keys that this PC has accepted as somebody's.
+struct PeerPin {
+    std::string enc, sign;
+    std::uint32_t generation = 0;
+    bool verified = false;         // the user compared the safety number
+    std::vector<OldKeys> previous; // oldest first
+    RECORD_CITED(PeerPin, "Pin", enc, sign, generation, DEFAULTED(verified), DEFAULTED(previous))
+};
+
+struct FileCandidate {
+    Secret key;
+    std::string prefix, name, mime;
+    std::int64_t size = 0;
+    bool verified = false;
+    RECORD(FileCandidate, key, prefix, name, mime, size, DEFAULTED(verified))
+};
+
+// How to open a sealed file that a message brought.
+struct FileEntry {
+    Secret key;
+    std::string prefix, name, mime;
+    std::int64_t size = 0;
+    std::int64_t at = 0; // unix seconds
+    bool verified = false;
+    std::vector<FileCandidate> more; // other keys that came for the same file
+    RECORD(FileEntry, key, prefix, name, mime, size, at, DEFAULTED(verified), LEFT_OUT(more))
+};
+
+// ---- For the page ----
+
+struct E2eStatus {
+    std::string state; // "unknown", "nokeys", "unavailable", "waiting", "ready" or "changed"
+    bool recoveryPending = false, offerPhone = false;
+    std::uint32_t generation = 0;
+    RECORD(E2eStatus, state, recoveryPending, offerPhone, generation)
+};
+
+struct RecoveryKey {
+    Secret key; // base32
+    std::optional<QrCode> qr;
+    RECORD(RecoveryKey, key, qr)
+};
+
+struct PeerSafety {
+    std::string state; // "ok", "changed", "nokeys" or "unavailable"
+    bool verified = false;
+    std::string safetyNumber, newSafetyNumber;
+    RECORD(PeerSafety, state, verified, safetyNumber, newSafetyNumber)
+};
+
+// A sealed item of a channel that the page wants opened.
+struct ToOpen {
+    std::string id, body, author;
+    std::vector<std::string> files;
+    RECORD(ToOpen, id, body, author, DEFAULTED(files))
+};
+
+struct OpenedMessage {
+    std::string id;
+    std::optional<std::string> text, bytes;
+    std::vector<ChatFile> files;
+    std::optional<GameCard> game;
+    std::optional<std::string> locked; // why it stays shut: "setup", "changed", "keys" or "unreadable"
+    bool unverified = false;
+    RECORD(OpenedMessage, id, text, bytes, files, game, locked, unverified)
+};
+
+struct GroupSync {
+    std::string state; // "ready", "waiting" or "unavailable"
+    std::uint32_t epoch = 0, without = 0;
+    std::vector<std::string> changed;
+    RECORD(GroupSync, state, epoch, without, changed)
+};
+
 }

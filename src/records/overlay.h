@@ -1,22 +1,22 @@
+// What lies over a running game: the people in the call, and a panel.
 #pragma once
 
-#include "base/record.h"
+#include "records/app.h"
 
 namespace pexlo {
 
-struct VoiceBinding {
-    std::string action, key;
-    RECORD_CITED(VoiceBinding, "Binding", action, key)
-};
+using ScreenPlace = std::array<double, 2>; // x and y, as fractions of the screen
 
 struct OverlaySettings {
-    bool enabled = false, voice = false;
-    std::string side, place, size;
-    bool names = false, onlySpeaking = false;
-    std::uint32_t opacity = 0;
-    bool panel = false;
-    std::string panelKey;
-    std::optional<std::array<double, 2>> voiceAt, notesAt;
+    bool enabled = false, voice = true;
+    std::string side = "left";   // or "right"
+    std::string place = "top";   // "middle", "bottom"
+    std::string size = "normal"; // "small", "large"
+    bool names = true, onlySpeaking = false;
+    std::uint32_t opacity = 90; // percent
+    bool panel = true;
+    std::string panelKey = "Alt+M";
+    std::optional<ScreenPlace> voiceAt, notesAt; // where the user dragged them
     RECORD(OverlaySettings, DEFAULTED(enabled), DEFAULTED(voice), DEFAULTED(side), DEFAULTED(place),
            DEFAULTED(size), DEFAULTED(names), DEFAULTED(onlySpeaking), DEFAULTED(opacity), DEFAULTED(panel),
            DEFAULTED(panelKey), DEFAULTED(voiceAt), DEFAULTED(notesAt))
@@ -51,4 +51,11 @@ struct OverlayPanel {
     bool noteLeft = false;
     RECORD(OverlayPanel, playing, minutes, screenTaken, key, voice, settings, noteLeft)
 };
+
+// A key for "mute", "deafen", "share", "camera", "leave", "overlay" or "ptt".
+struct KeyBinding {
+    std::string action, key;
+    RECORD_CITED(KeyBinding, "Binding", action, key)
+};
+
 }

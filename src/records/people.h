@@ -26,8 +26,8 @@ struct FriendMember {
     std::string status;
     std::optional<FriendGame> game;
     std::optional<std::string> since, lastOnline, activity, detail;
-    RECORD(FriendMember, username, displayName, avatarUrl, status, game, since, lastOnline, DEFAULTED(activity),
-           DEFAULTED(detail))
+    RECORD(FriendMember, username, displayName, avatarUrl, status, game, since, lastOnline,
+           DEFAULTED(activity), DEFAULTED(detail))
 };
 
 struct FriendsActivity {

@@ -1,8 +1,20 @@
+// Games that talk to Pexlo.
 #pragma once
 
 #include "base/record.h"
 
 namespace pexlo {
+
+// What a game may do, and what the player has allowed.
+struct SdkConsent {
+    std::string app;
+    std::optional<std::string> gameTitle, coverUrl;
+    std::vector<std::string> modules;
+    std::optional<std::vector<std::string>> granted; // none: the player was never asked
+    std::optional<std::string> playerId;
+    RECORD_CITED(SdkConsent, "Consent", app, DEFAULTED(gameTitle), DEFAULTED(coverUrl), DEFAULTED(modules),
+                 DEFAULTED(granted), DEFAULTED(playerId))
+};
 
 struct ConsentAsk {
     std::string app, environment, gameTitle;
@@ -11,23 +23,15 @@ struct ConsentAsk {
     RECORD(ConsentAsk, app, environment, gameTitle, coverUrl, modules)
 };
 
-struct SdkConsent {
-    std::string app;
-    std::optional<std::string> gameTitle, coverUrl;
-    std::vector<std::string> modules;
-    std::optional<std::vector<std::string>> granted;
-    std::optional<std::string> playerId;
-    RECORD_CITED(SdkConsent, "Consent", app, DEFAULTED(gameTitle), DEFAULTED(coverUrl), DEFAULTED(modules),
-                 DEFAULTED(granted), DEFAULTED(playerId))
-};
-
 struct SdkTicket {
-    std::string ticket, expiresAt;
+    Secret ticket;
+    std::string expiresAt;
     RECORD_CITED(SdkTicket, "Ticket", ticket, expiresAt)
 };
 
-struct SdkUnlocked {
+struct Unlocked {
     bool unlocked = false, firstTime = false;
-    RECORD_CITED(SdkUnlocked, "Unlocked", DEFAULTED(unlocked), DEFAULTED(firstTime))
+    RECORD(Unlocked, DEFAULTED(unlocked), DEFAULTED(firstTime))
 };
+
 }

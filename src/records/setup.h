@@ -5,13 +5,14 @@
 namespace pexlo {
 
 struct SetupOptions {
-    std::optional<std::string> dir;
+    std::optional<std::string> dir; // none: the default folder
     bool desktopShortcut = false, startWithWindows = false;
     RECORD_CITED(SetupOptions, "Options", dir, desktopShortcut, startWithWindows)
 };
 
 struct SetupInfo {
-    std::string mode, version, defaultDir;
+    std::string mode; // "install", "update" or "uninstall"
+    std::string version, defaultDir;
     std::optional<std::string> existingDir;
     double sizeMb = 0;
     bool quiet = false, relaunch = false;
@@ -23,4 +24,5 @@ struct SetupProgress {
     std::string text;
     RECORD(SetupProgress, percent, text)
 };
+
 }

@@ -1,3 +1,4 @@
+// The game shop: its offers, signed releases, and what is installed.
 #pragma once
 
 #include "base/record.h"
@@ -8,21 +9,49 @@ struct Offer {
     std::string app, slug, title;
     std::optional<std::string> coverUrl;
     std::string version;
-    std::uint64_t size = 0;
+    std::uint64_t size = 0; // bytes to download
     std::string pricing;
     bool owned = false;
     RECORD(Offer, app, slug, title, coverUrl, version, size, pricing, owned)
 };
 
-struct ShopInstalled {
-    std::string build, version, manifest_sha256, path, exe;
-    std::vector<std::string> args;
-    std::string workdir, title, slug;
-    std::optional<std::string> cover_url;
-    std::uint64_t size = 0;
-    RECORD(ShopInstalled, build, version, manifest_sha256, path, exe, args, workdir, title, slug,
-           DEFAULTED(cover_url), DEFAULTED(size))
+struct OfferRow : Offer {
+    std::optional<std::string> installed; // the version on this PC
+    RECORD(OfferRow, app, slug, title, coverUrl, version, size, pricing, owned, installed)
 };
+
+// ---- A release: documents in base64, each with the signature over its bytes ----
+
+struct SignedRelease {
+    std::string doc, signature;      // a ReleaseDocument, by the studio
+    std::string cert, certSignature; // a StudioCertificate, by the shop
+    std::optional<std::string> manifest, manifestSignature;
+    RECORD_CITED(SignedRelease, "Wire", doc, signature, cert, certSignature, manifest, manifestSignature)
+};
+
+struct StudioCertificate {
+    std::uint32_t format = 0;
+    std::string key, expires;
+    RECORD_CITED(StudioCertificate, "Cert", format, key, expires)
+};
+
+struct LiveBuild {
+    std::string id, version, manifestSha256, studioKey;
+    std::uint64_t size = 0;
+    RECORD(LiveBuild, id, version, manifestSha256, studioKey, size)
+};
+
+struct ReleaseDocument {
+    std::uint32_t format = 0;
+    std::string app;
+    std::uint64_t seq = 0; // later documents carry higher numbers
+    std::string expires;
+    std::optional<LiveBuild> build;
+    std::vector<std::string> revoked; // digests of withdrawn builds' manifests
+    RECORD_CITED(ReleaseDocument, "Doc", format, app, seq, expires, build, revoked)
+};
+
+// ---- What one build consists of ----
 
 struct BuildLaunch {
     std::string exe;
@@ -33,7 +62,8 @@ struct BuildLaunch {
 
 struct BuildChunk {
     std::string id;
-    std::uint32_t size = 0, stored = 0;
+    std::uint32_t size = 0;   // of its share of the file
+    std::uint32_t stored = 0; // compressed and sealed, as it is downloaded
     RECORD_CITED(BuildChunk, "Chunk", id, size, stored)
 };
 
@@ -53,31 +83,32 @@ struct BuildManifest {
     RECORD_CITED(BuildManifest, "Manifest", format, app, platform, version, launch, files)
 };
 
-struct ReleaseCertificate {
-    std::uint32_t format = 0;
-    std::string key, expires;
-    RECORD_CITED(ReleaseCertificate, "Cert", format, key, expires)
+// Names and opens an app's pieces.
+struct PieceKey {
+    Secret key; // base64
+    RECORD_CITED(PieceKey, "Key", key)
 };
 
-struct LiveBuild {
-    std::string id, version, manifestSha256, studioKey;
+// ---- What the shop remembers ----
+
+struct InstalledBuild {
+    std::string build, version, manifest_sha256, path, exe;
+    std::vector<std::string> args;
+    std::string workdir, title, slug;
+    std::optional<std::string> cover_url;
     std::uint64_t size = 0;
-    RECORD(LiveBuild, id, version, manifestSha256, studioKey, size)
+    RECORD_CITED(InstalledBuild, "Installed", build, version, manifest_sha256, path, exe, args, workdir,
+                 title, slug, DEFAULTED(cover_url), DEFAULTED(size))
 };
 
-struct ReleaseDocument {
-    std::uint32_t format = 0;
-    std::string app;
-    std::uint64_t seq = 0;
-    std::string expires;
-    std::optional<LiveBuild> build;
-    std::vector<std::string> revoked;
-    RECORD_CITED(ReleaseDocument, "Doc", format, app, seq, expires, build, revoked)
+// Each map goes by the app's identifier.
+struct ShopState {
+    std::optional<std::string> folder;           // that the user chose for games
+    std::map<std::string, std::uint64_t> floors; // an older release than this one is refused
+    std::map<std::string, std::vector<std::string>> revoked;
+    std::map<std::string, InstalledBuild> installed;
+    RECORD_CITED(ShopState, "State", DEFAULTED(folder), DEFAULTED(floors), DEFAULTED(revoked),
+                 DEFAULTED(installed))
 };
 
-struct SignedRelease {
-    std::string doc, signature, cert, certSignature;
-    std::optional<std::string> manifest, manifestSignature;
-    RECORD_CITED(SignedRelease, "Wire", doc, signature, cert, certSignature, manifest, manifestSignature)
-};
 }

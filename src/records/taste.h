@@ -1,8 +1,19 @@
+// Taste: what the service makes of the games that people played and rated.
 #pragma once
 
 #include "base/record.h"
 
 namespace pexlo {
+
+enum class DnaState { Ready, Building, TheirsBuilding, Objected, Unavailable };
+SPELLINGS(DnaState, "READY", "BUILDING", "THEIRS_BUILDING", "OBJECTED", "UNAVAILABLE")
+
+// A state that this version does not know reads as Unavailable.
+template <>
+struct Value<DnaState> {
+    static bool read(Reading&, const ParsedJson&, DnaState&);
+    static void write(JsonWriter& writer, DnaState value) { writer.text(spelling(value)); }
+};
 
 struct DnaGame {
     std::string slug, title;
@@ -24,7 +35,7 @@ struct DnaRisk {
 };
 
 struct MemberDna {
-    DnaState state;
+    DnaState state{};
     std::uint32_t games = 0, needed = 0;
     std::vector<DnaTrait> goFor, steerAround;
     std::vector<DnaRisk> putsYouOff, fineWith;
@@ -53,7 +64,7 @@ struct DnaReason {
 };
 
 struct DnaFit {
-    DnaState state;
+    DnaState state{};
     std::optional<std::string> level;
     std::optional<std::uint32_t> percentile;
     std::vector<DnaReason> because, against;
@@ -63,7 +74,7 @@ struct DnaFit {
 };
 
 struct GameDna {
-    DnaState state;
+    DnaState state{};
     std::vector<GameTrait> traits;
     std::vector<GameRisk> risks;
     std::optional<DnaFit> fit;
@@ -86,7 +97,7 @@ struct DnaTogether {
 };
 
 struct DnaMatch {
-    DnaState state;
+    DnaState state{};
     std::optional<std::string> level;
     std::optional<double> similarity;
     std::vector<DnaTrait> bothGoFor;
@@ -106,7 +117,7 @@ struct DnaFriend {
 };
 
 struct DnaFriends {
-    DnaState state;
+    DnaState state{};
     std::vector<DnaFriend> friends;
     RECORD(DnaFriends, state, DEFAULTED(friends))
 };
@@ -123,8 +134,9 @@ struct DnaPick {
 };
 
 struct DnaPicks {
-    DnaState state;
+    DnaState state{};
     std::vector<DnaPick> fromLibrary, discover;
     RECORD(DnaPicks, state, DEFAULTED(fromLibrary), DEFAULTED(discover))
 };
+
 }
