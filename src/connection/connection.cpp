@@ -1,14 +1,86 @@
 #include "connection/connection.h"
 
+#include "api/client.h"
+#include "connection/account.h"
+#include "connection/friends.h"
+#include "connection/library_sync.h"
+#include "connection/pairing.h"
+#include "connection/presence.h"
+#include "connection/session_reports.h"
+#include "connection/upkeep.h"
+
 namespace pexlo {
+
+namespace {
+
+Result<PairingCode> pairing_open(Core& core)
+{
+    return core.connection->pairing->open();
+}
+
+void pairing_cancel(Core& core)
+{
+    core.connection->pairing->cancel();
+}
+
+Result<> unpair(Core& core)
+{
+    TRY(core.api->send({.method = "POST", .path = "/unpair"}));
+    core.sign_out();
+    return {};
+}
+
+Result<FriendsActivity> friends_activity(Core& core)
+{
+    return core.connection->friends->activity();
+}
+
+}
+
+Connection::Connection(Core& core)
+    : account(std::make_shared<Account>(core))
+    , pairing(std::make_shared<Pairing>(core))
+    , presence(std::make_shared<Presence>(core))
+    , library(std::make_shared<LibrarySync>(core))
+    , sessions(std::make_shared<SessionReports>(core))
+    , friends(std::make_shared<Friends>(core))
+{}
+
+std::optional<std::string> Connection::pairing_code() const
+{
+    return pairing->code();
+}
+
+void Connection::set_sdk_presence(std::optional<SdkPresence> sdk)
+{
+    presence->set_sdk(std::move(sdk));
+}
+
+void Connection::set_community_activity(std::optional<std::string> kind)
+{
+    presence->set_activity(std::move(kind));
+}
 
 void make_connection(Core& core)
 {
-    core.connection = std::make_shared<Connection>();
+    core.connection = std::make_shared<Connection>(core);
+    core.connection->account->load();
 }
 
-void begin_connection(Core&) {}
+void begin_connection(Core& core)
+{
+    core.connection->presence->begin();
+    core.connection->sessions->begin();
+    core.connection->friends->begin();
+    begin_upkeep(core);
+}
 
-void add_connection_commands(Commands&) {}
+void add_connection_commands(Commands& commands)
+{
+    commands.async("pairing_open", {}, pairing_open);
+    commands.sync("pairing_cancel", {}, pairing_cancel);
+    commands.async("unpair", {}, unpair);
+    commands.async("friends_activity", {}, friends_activity);
+}
 
 }

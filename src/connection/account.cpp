@@ -1,0 +1,112 @@
+#include "connection/account.h"
+
+#include <thread>
+
+#include "api/client.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "connection/connection.h"
+#include "connection/kept_time.h"
+#include "connection/library_sync.h"
+#include "core/app_state.h"
+#include "library/store.h"
+#include "platform/secret_store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::string_view token_name = "device-token";
+constexpr Milliseconds patience = Seconds(2); // of the start, while the keyring is being read
+
+// The keeper of secrets may ask the person for a password. The program's end does not wait for that, so the
+// question has a thread of its own that nobody waits for. None when the program is stopping.
+template <class Answer>
+std::optional<Answer> ask_keeper(Core& core, std::function<Answer(SecretStore&)> question)
+{
+    struct Talk {
+        Guarded<std::optional<Answer>> answer;
+        Bell answered;
+    };
+    auto talk = std::make_shared<Talk>();
+    std::thread([talk, question, clock = core.clock, keeper = core.system.secrets] {
+        talk->answer.set(question(*keeper));
+        clock->ring(talk->answered);
+    }).detach();
+    while (core.clock->wait(Hours(1), talk->answered) == Clock::Woke::Time)
+        ;
+    return talk->answer.exchange(std::nullopt);
+}
+
+}
+
+Account::Account(Core& core) : core_(core)
+{
+    core.at_sign_out([this] { forget(); });
+}
+
+void Account::load()
+{
+    if (auto time = kept_time(*core_.store, "last_ok_at"))
+        core_.app->sync.lock()->lastOkAt = unix_to_rfc3339_utc(*time);
+    core_.run([this] { load_token(); });
+    (void)core_.clock->wait(patience, loaded_);
+}
+
+void Account::load_token()
+{
+    auto read = ask_keeper<Result<std::optional<Secret>>>(
+        core_, [](SecretStore& keeper) { return keeper.read(token_name); });
+    if (!read)
+        return;
+    if (!*read)
+        log_warning("Nobody is signed in, for the keyring could not be read: {}", read->error().message());
+    else if (**read && !trim((**read)->reveal()).empty() && !core_.api->has_token()) {
+        if (auto profile = from_json<Profile>(core_.store->kv_get("profile").value_or("")))
+            core_.app->profile.set(*std::move(profile));
+        core_.api->set_token(***std::move(read));
+        core_.emit_changed("app:changed");
+        core_.connection->library->sync();
+    }
+    core_.clock->ring(loaded_);
+}
+
+void Account::sign_in(Secret token)
+{
+    token_.set(token.copy());
+    core_.run([this] { keep_token(); });
+    core_.api->set_token(std::move(token));
+}
+
+Result<> Account::read_profile()
+{
+    auto profile = TRY(core_.api->fetch<Profile>({.path = "/profile"}));
+    (void)core_.store->kv_set("profile", to_json(profile));
+    core_.app->profile.set(std::move(profile));
+    return {};
+}
+
+void Account::forget()
+{
+    token_.set({});
+    core_.run([this] { keep_token(); });
+    core_.app->profile.set(std::nullopt);
+    core_.app->sync.with([](SyncStatus& sync) {
+        sync.lastOkAt.reset();
+        sync.offline = false;
+    });
+}
+
+void Account::keep_token()
+{
+    std::scoped_lock lock(keeping_);
+    auto token = std::make_shared<Secret>(token_.lock()->copy());
+    auto kept = ask_keeper<Result<>>(core_, [token](SecretStore& keeper) {
+        return token->empty() ? keeper.remove(token_name) : keeper.write(token_name, *token);
+    });
+    if (kept && !*kept)
+        log_warning("This PC's sign-in lasts until Pexlo ends: {}", kept->error().message());
+}
+
+}

@@ -1,0 +1,95 @@
+#include "connection/friends.h"
+
+#include "api/client.h"
+#include "base/time.h"
+#include "connection/connection.h"
+#include "connection/presence.h"
+#include "core/app_state.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr Milliseconds with_toasts = Seconds(45), without_toasts = Seconds(240); // between two looks
+constexpr Milliseconds fresh = Seconds(30);
+constexpr Milliseconds between_toasts = Seconds(8);
+constexpr std::size_t most_toasts = 3;     // of one look
+constexpr std::int64_t news_for = 15 * 60; // seconds
+
+std::string key(const FriendPlaying& playing)
+{
+    return playing.username + "|" + playing.game.title + "|" + playing.startedAt;
+}
+
+}
+
+Friends::Friends(Core& core) : core_(core)
+{
+    core.at_sign_out([this] { last_.set(std::nullopt); });
+}
+
+void Friends::begin()
+{
+    core_.run([this] {
+        while (core_.clock->wait(core_.app->settings.copy().friendToasts ? with_toasts : without_toasts))
+            refresh();
+    });
+}
+
+Result<FriendsActivity> Friends::activity()
+{
+    if (auto last = last_.copy(); last && core_.clock->uptime() - last->received < fresh)
+        return std::move(last->activity);
+    return fetch(false);
+}
+
+void Friends::refresh()
+{
+    auto settings = core_.app->settings.copy();
+    bool toasts = settings.friendToasts && !core_.app->do_not_disturb;
+    if (core_.api->has_token())
+        core_.connection->presence->repeat_choice();
+    if (!core_.api->has_token() || (!toasts && !settings.sharePresence)) {
+        seen_.reset();
+        return;
+    }
+    auto activity = fetch(true);
+    if (!activity)
+        return;
+    core_.emit_changed("friends:changed");
+    if (toasts)
+        show_who_began(activity->now);
+    else
+        seen_.reset();
+}
+
+Result<FriendsActivity> Friends::fetch(bool keep_session)
+{
+    auto activity = TRY(
+        core_.api->fetch<FriendsActivity>({.path = "/app/friends/activity", .keep_session = keep_session}));
+    last_.set(Answer{activity, core_.clock->uptime()});
+    return activity;
+}
+
+void Friends::show_who_began(const std::vector<FriendPlaying>& now)
+{
+    std::set<std::string> present;
+    for (const auto& playing : now)
+        present.insert(key(playing));
+    auto before = std::exchange(seen_, std::move(present));
+    if (!before)
+        return; // The first look only learns what is going on.
+
+    std::size_t shown = 0;
+    for (const auto& playing : now) {
+        auto started_at = parse_rfc3339_secs(playing.startedAt);
+        if (before->contains(key(playing)) || !started_at ||
+            core_.clock->unix_seconds() - *started_at > news_for)
+            continue;
+        core_.connection->windows.show_friend_playing(playing);
+        if (++shown == most_toasts || !core_.clock->wait(between_toasts))
+            return;
+    }
+}
+
+}

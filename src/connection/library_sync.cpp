@@ -1,0 +1,142 @@
+#include "connection/library_sync.h"
+
+#include "api/client.h"
+#include "connection/connection.h"
+#include "connection/kept_time.h"
+#include "connection/session_reports.h"
+#include "core/app_state.h"
+#include "library/store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::int64_t between_reports = 20 * 3600; // seconds
+constexpr std::int64_t card_lasts = 3600, no_card_lasts = 1200;
+constexpr int batch = 100, most_batches = 6;
+
+// Those that the service takes whole libraries of.
+constexpr GameSource reported[] = {GameSource::Steam, GameSource::Epic, GameSource::Gog, GameSource::Ubisoft,
+                                   GameSource::Ea,    GameSource::Riot, GameSource::Xbox};
+
+}
+
+LibrarySync::LibrarySync(Core& core) : core_(core)
+{
+    core.app->games_added = [this] { core_.run([this] { look_up(); }); };
+    core.app->games_scanned = [this] {
+        scanned_ = true;
+        core_.clock->ring(first_scan_);
+    };
+}
+
+void LibrarySync::sync()
+{
+    core_.run([this] {
+        report();
+        look_up();
+        core_.connection->sessions->send_soon();
+    });
+}
+
+void LibrarySync::report()
+{
+    std::scoped_lock lock(reporting_);
+    // Before the first scan there are no games, and a report of none would count for the next 20 hours.
+    while (!scanned_)
+        if (core_.clock->wait(Hours(1), first_scan_) == Clock::Woke::Stopping)
+            return;
+    auto last = kept_time(*core_.store, "library_reported_at");
+    if (last && core_.clock->unix_seconds() - *last <= between_reports)
+        return;
+
+    auto games = core_.store->library_games();
+    if (!games)
+        return;
+    bool whole = true;
+    for (auto source : reported) {
+        LibraryReport report{.appVersion = core_.version, .source = std::string(spelling(source))};
+        for (const auto& game : *games)
+            if (game.source == source && game.installed)
+                report.games.push_back(
+                    {.displayName = game.name, .externalId = game.external_id, .installed = true});
+        if (report.games.empty())
+            continue;
+        auto sent = core_.api->send({.method = "POST", .path = "/library", .body = report});
+        if (!sent && sent.error().kind() == Error::Kind::Unpaired)
+            return;
+        whole = whole && sent;
+    }
+    if (whole)
+        keep_time(*core_.store, "library_reported_at", core_.clock->unix_seconds());
+}
+
+void LibrarySync::look_up()
+{
+    std::scoped_lock lock(looking_up_);
+    for (int pass = 0; pass < most_batches && core_.api->has_token(); ++pass) {
+        auto now = core_.clock->unix_seconds();
+        auto games = core_.store->games_to_look_up(now - card_lasts, now - no_card_lasts, batch);
+        if (!games || games->empty())
+            return;
+        auto results = look_up(*games);
+        if (!results)
+            return;
+        for (const auto& [key, card] : *results)
+            (void)core_.store->set_lookup(key, card, core_.clock->unix_seconds());
+        core_.emit_changed("library:changed");
+        if (results->size() < games->size())
+            return;
+    }
+}
+
+Result<std::vector<LookupResult>> LibrarySync::look_up(const std::vector<LocalGame>& games)
+{
+    Items<LookupItem> asked;
+    for (const auto& game : games)
+        asked.items.push_back({game.external_id, game.key, game.name, std::string(spelling(game.source))});
+    auto answer =
+        core_.api->fetch<Items<LookupResult>>({.method = "POST", .path = "/app/games/lookup", .body = asked});
+    if (answer)
+        return std::move(answer->items);
+    if (answer.error().status() == 404 || answer.error().status() == 405)
+        return look_up_singly(games); // This service does not take whole lists.
+    return std::unexpected(answer.error());
+}
+
+Result<std::vector<LookupResult>> LibrarySync::look_up_singly(const std::vector<LocalGame>& games)
+{
+    std::vector<LookupResult> results;
+    for (const auto& game : games) {
+        auto facts = fetch_game_facts(core_, game);
+        // Also when it has had enough of questions: what it said until then counts.
+        if (!facts && facts.error().kind() == Error::Kind::Offline && !results.empty())
+            return results;
+        if (!facts && facts.error().kind() != Error::Kind::Rejected)
+            return std::unexpected(facts.error());
+        results.push_back({game.key, facts ? card_from(*facts, game.name) : std::nullopt});
+    }
+    return results;
+}
+
+Result<GameFacts> fetch_game_facts(Core& core, const LocalGame& game)
+{
+    return core.api->fetch<GameFacts>(
+        {.path = "/game",
+         .query = {{"source", std::string(spelling(game.source))}, {"externalId", game.external_id}}});
+}
+
+std::optional<GameCard> card_from(const GameFacts& facts, std::string_view name)
+{
+    if (!facts.known || !facts.slug)
+        return std::nullopt;
+    return GameCard{.slug = *facts.slug,
+                    .title = facts.title.value_or(std::string(name)),
+                    .coverUrl = facts.coverUrl,
+                    .releaseYear = facts.releaseYear,
+                    .index = facts.index,
+                    .yourRating = facts.yourRating,
+                    .status = facts.status};
+}
+
+}

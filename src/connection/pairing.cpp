@@ -1,0 +1,122 @@
+#include "connection/pairing.h"
+
+#include "api/client.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "connection/account.h"
+#include "connection/connection.h"
+#include "connection/library_sync.h"
+#include "core/app_state.h"
+#include "platform/autostart.h"
+#include "platform/system_facts.h"
+#include "qr/qr_code.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr Milliseconds between_questions = Seconds(2);
+
+}
+
+struct Pairing::Offer {
+    OpenedPairing opened;
+    Milliseconds expires{}; // of the clock's uptime
+    std::optional<PhoneLink> link;
+    Bell cancelled;
+};
+
+Result<PairingCode> Pairing::open()
+{
+    cancel();
+    auto offer = std::make_shared<Offer>();
+    offer->opened = TRY(core_.api->fetch<OpenedPairing>({
+        .method = "POST",
+        .path = "/pairing",
+        .body = {{"appVersion", core_.version},
+                 {"name", core_.system.facts->computer_name()},
+                 {"platform", "WINDOWS"}},
+        .with_token = false,
+    }));
+    auto expires_at = parse_rfc3339_secs(offer->opened.expiresAt);
+    if (!expires_at)
+        return rejected(502);
+    offer->expires = core_.clock->uptime() + Seconds(*expires_at - core_.clock->unix_seconds());
+    auto qr = offer_to_phone(*offer);
+    if (!qr)
+        log_info("Pairing goes on without a code for the phone");
+
+    // Of two that were opened at once the later one counts.
+    if (auto earlier = offer_.exchange(offer))
+        core_.clock->ring(earlier->cancelled);
+    code_.set(offer->opened.code);
+    core_.run([this, offer] { await_approval(*offer); });
+    return PairingCode{offer->opened.code, offer->opened.expiresAt, std::move(qr)};
+}
+
+void Pairing::cancel()
+{
+    if (auto offer = offer_.exchange(nullptr))
+        core_.clock->ring(offer->cancelled);
+    code_.set(std::nullopt);
+}
+
+// A phone that scans this code approves the PC and hands over the account's message keys in one go.
+std::optional<QrCode> Pairing::offer_to_phone(Offer& offer)
+{
+    auto keys = make_link_keys();
+    if (!keys)
+        return std::nullopt;
+    auto made = core_.api->fetch<LinkMade>({
+        .method = "POST",
+        .path = "/link",
+        .body = {{"code", offer.opened.code},
+                 {"pollSecret", std::string(offer.opened.pollSecret.reveal())},
+                 {"pub", base64_encode(keys->public_key)},
+                 {"role", "NEWCOMER"}},
+        .with_token = false,
+    });
+    if (!made)
+        return std::nullopt;
+    auto text = link_code_text(core_.api->origin(), LinkRole::WantsKeys, made->id, *keys);
+    if (!text)
+        return std::nullopt;
+    offer.link = PhoneLink{std::move(made->id), std::move(made->secret), *std::move(keys)};
+    return make_qr_code(*text);
+}
+
+void Pairing::await_approval(Offer& offer)
+{
+    while (core_.clock->uptime() < offer.expires) {
+        if (core_.clock->wait(between_questions, offer.cancelled) != Clock::Woke::Time)
+            return;
+        auto collected = core_.api->fetch<Collected>({
+            .method = "POST",
+            .path = "/pairing/collect",
+            .body = {{"pollSecret", std::string(offer.opened.pollSecret.reveal())}},
+            .with_token = false,
+        });
+        if (collected && collected->approved && collected->token)
+            return sign_in(*std::move(collected->token), offer);
+        if (!collected && collected.error().kind() != Error::Kind::Offline &&
+            collected.error().status() != 502)
+            return; // The service no longer knows this offer.
+    }
+}
+
+// From here on nothing is cancelled: the page leaves the pairing view as soon as it hears of the account.
+void Pairing::sign_in(Secret token, Offer& offer)
+{
+    auto& connection = *core_.connection;
+    connection.account->sign_in(std::move(token));
+    if (auto read = connection.account->read_profile(); !read)
+        log_info("The account's name comes later: {}", read.error().text());
+    (void)core_.system.autostart->set(core_.app->settings.copy().launchAtStartup);
+    connection.library->sync();
+    core_.emit_changed("app:changed");
+    if (offer.link)
+        connection.take_message_keys(*std::move(offer.link));
+}
+
+}

@@ -1,0 +1,158 @@
+#include "connection/presence.h"
+
+#include "api/client.h"
+#include "base/time.h"
+#include "core/app_state.h"
+#include "library/store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr Milliseconds sdk_delay = Seconds(3); // games change their line in bursts
+constexpr Milliseconds between_activities = Seconds(60), between_games = Minutes(10);
+
+std::string sdk_game_id(const SdkPresence& sdk)
+{
+    return "sdk:" + sdk.app;
+}
+
+}
+
+Presence::Presence(Core& core) : core_(core)
+{
+    core.app->playing_changed = [this] { tell_game(); };
+    core.app->at_settings_change([this](const Settings& before, const Settings& now) {
+        if (now.sharePresence == before.sharePresence)
+            return;
+        share_known_ = false;
+        hide_known_ = now.sharePresence;
+        core_.run([this] { tell_choice(); });
+    });
+}
+
+void Presence::begin()
+{
+    core_.run([this] {
+        while (core_.clock->wait(between_activities))
+            if (activity_.copy())
+                send_activity();
+    });
+    core_.run([this] {
+        while (core_.clock->wait(between_games))
+            if (core_.app->playing.copy())
+                send_game();
+    });
+}
+
+void Presence::tell_game()
+{
+    core_.run([this] { send_game(); });
+}
+
+void Presence::set_sdk(std::optional<SdkPresence> presence)
+{
+    sdk_.with([&](std::optional<SdkPresence>& current) {
+        if (presence)
+            presence->startedAt = current && current->app == presence->app
+                                      ? current->startedAt
+                                      : unix_to_rfc3339_utc(core_.clock->unix_seconds());
+        current = std::move(presence);
+    });
+    if (sdk_push_waits_.exchange(true))
+        return;
+    core_.run([this] {
+        if (!core_.clock->wait(sdk_delay))
+            return;
+        sdk_push_waits_ = false;
+        send_game();
+    });
+}
+
+void Presence::set_activity(std::optional<std::string> kind)
+{
+    if (activity_.exchange(kind) != kind)
+        core_.run([this] { send_activity(); });
+}
+
+void Presence::repeat_choice()
+{
+    bool known = core_.app->settings.copy().sharePresence ? share_known_ : hide_known_;
+    if (!known)
+        tell_choice();
+}
+
+void Presence::tell_choice()
+{
+    std::scoped_lock lock(sending_);
+    if (!core_.app->settings.copy().sharePresence)
+        hide_known_ = !core_.api->has_token() || post({{"clear", true}, {"forget", true}});
+    else if (auto game = shown_game())
+        share_known_ = post(*std::move(game));
+    else
+        share_known_ = post({{"clear", false}, {"forget", false}, {"share", true}});
+}
+
+void Presence::send_game()
+{
+    std::scoped_lock lock(sending_);
+    if (core_.app->settings.copy().sharePresence)
+        post(shown_game().value_or(json{{"clear", true}}));
+}
+
+void Presence::send_activity()
+{
+    std::scoped_lock lock(sending_activity_);
+    auto kind = core_.app->settings.copy().sharePresence ? activity_.copy() : std::nullopt;
+    (void)core_.api->send({.method = "PUT",
+                           .path = "/app/presence/activity",
+                           .body = {{"kind", kind ? json(*kind) : json()}},
+                           .keep_session = true});
+}
+
+// The game that friends may see; none when there is none, or when the person keeps it to themselves.
+std::optional<json> Presence::shown_game()
+{
+    auto playing = core_.app->playing.copy();
+    auto sdk = sdk_.copy();
+    if (sdk && !core_.store->show_playing("MANUAL:" + sdk_game_id(*sdk)))
+        sdk.reset();
+
+    if (!playing) {
+        if (!sdk)
+            return std::nullopt;
+        playing = {.key = "MANUAL:" + sdk_game_id(*sdk),
+                   .name = sdk->name,
+                   .source = GameSource::Manual,
+                   .startedAt = sdk->startedAt};
+    } else if (!core_.store->show_playing(playing->key))
+        return std::nullopt;
+    else if (sdk && !sdk->same_game)
+        sdk.reset();
+
+    auto colon = playing->key.find(':');
+    if (colon == std::string::npos)
+        return std::nullopt;
+    json said;
+    if (sdk)
+        said = {{"app", sdk->app},
+                {"environment", sdk->environment},
+                {"line", sdk->line},
+                {"params", sdk->params}};
+    return json{{"clear", false},
+                {"displayName", playing->name},
+                {"externalId", playing->key.substr(colon + 1)},
+                {"sdk", std::move(said)},
+                {"source", spelling(playing->source)},
+                {"startedAt", playing->startedAt}};
+}
+
+// Whether the service took it. A refused session shows elsewhere: presence signs nobody out.
+bool Presence::post(json body)
+{
+    return core_.api
+        ->send({.method = "POST", .path = "/presence", .body = std::move(body), .keep_session = true})
+        .has_value();
+}
+
+}

@@ -1,0 +1,133 @@
+#include "connection/session_reports.h"
+
+#include <algorithm>
+
+#include "api/client.h"
+#include "base/log.h"
+#include "base/time.h"
+#include "connection/connection.h"
+#include "connection/kept_time.h"
+#include "connection/library_sync.h"
+#include "core/app_state.h"
+#include "library/library.h"
+#include "library/store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr int batch = 100;
+constexpr Milliseconds at_start = Seconds(5), usual = Seconds(120), signed_out = Seconds(30);
+constexpr Milliseconds shortest_retry = Seconds(30), longest_retry = Seconds(900);
+
+SessionReport report_of(const PendingSession& session)
+{
+    return {.activeMinutes = session.active_minutes,
+            .clientRef = session.client_ref,
+            .displayName = session.name,
+            .endedAt = unix_to_rfc3339_utc(session.ended_at),
+            .externalId = session.external_id,
+            .source = std::string(spelling(session.source)),
+            .startedAt = unix_to_rfc3339_utc(session.started_at)};
+}
+
+}
+
+SessionReports::SessionReports(Core& core) : core_(core)
+{
+    core.app->session_recorded = [this] { send_soon(); };
+}
+
+void SessionReports::begin()
+{
+    core_.run([this] { run(); });
+}
+
+void SessionReports::send_soon()
+{
+    core_.clock->ring(soon_);
+}
+
+void SessionReports::run()
+{
+    auto wait = at_start;
+    while (core_.clock->wait(wait, soon_) != Clock::Woke::Stopping) {
+        if (!core_.api->has_token()) {
+            wait = signed_out;
+            continue;
+        }
+        auto sent = send_all();
+        wait = sent == Sent::Offline ? std::clamp(wait * 2, shortest_retry, longest_retry) : usual;
+        if (sent == Sent::All)
+            ask_for_rating();
+    }
+}
+
+SessionReports::Sent SessionReports::send_all()
+{
+    for (;;) {
+        auto sessions = core_.store->pending_sessions(batch);
+        if (!sessions || sessions->empty()) {
+            note(true);
+            return Sent::All;
+        }
+        SessionUpload upload{.appVersion = core_.version};
+        std::vector<std::int64_t> ids;
+        for (const auto& session : *sessions) {
+            upload.sessions.push_back(report_of(session));
+            ids.push_back(session.id);
+        }
+        auto sent = core_.api->send({.method = "POST", .path = "/sessions", .body = upload});
+        if (!sent && sent.error().kind() == Error::Kind::Unpaired)
+            return Sent::SignedOut;
+        if (!sent && sent.error().kind() == Error::Kind::Offline) {
+            note(false);
+            return Sent::Offline;
+        }
+        // What the service refuses now it would refuse for ever: these sessions count as sent, too.
+        if (!sent)
+            log_warning("The service refused {} play sessions: {}", ids.size(), sent.error().text());
+        if (auto marked = core_.store->mark_sessions_uploaded(ids); !marked)
+            return Sent::Offline; // Else they would go out again at once, without end.
+        auto now = core_.clock->unix_seconds();
+        keep_time(*core_.store, "last_ok_at", now);
+        core_.app->sync.lock()->lastOkAt = unix_to_rfc3339_utc(now);
+        core_.library->refresh_pending_uploads();
+        note(true);
+        core_.emit_changed("library:changed");
+    }
+}
+
+// For the page: whether sessions reach the service.
+void SessionReports::note(bool reachable)
+{
+    if (std::exchange(core_.app->sync.lock()->offline, !reachable) == reachable)
+        core_.emit_changed("app:changed");
+}
+
+void SessionReports::ask_for_rating()
+{
+    const auto& windows = core_.connection->windows;
+    if (!core_.app->settings.copy().ratePrompts || !windows.may_ask_for_rating())
+        return;
+    auto games = core_.store->library_games().value_or(std::vector<LocalGame>());
+    std::erase_if(games, [](const LocalGame& game) { return game.prompt_state != "pending"; });
+    for (const auto& game : games) {
+        auto facts = fetch_game_facts(core_, game);
+        if (!facts && facts.error().kind() != Error::Kind::Rejected)
+            return; // The game waits for the next time.
+        auto card = facts ? card_from(*facts, game.name) : std::nullopt;
+        bool open = card && !card->yourRating &&
+                    (!card->status || card->status == LibraryStatus::WantToPlay ||
+                     card->status == LibraryStatus::InLibrary);
+        (void)core_.store->set_prompt_state(game.key, open ? "shown" : "skipped");
+        if (!open)
+            continue;
+        card->status.reset();
+        windows.ask_for_rating(
+            {.key = game.key, .game = std::move(card), .name = game.name, .minutes = game.minutes});
+        return;
+    }
+}
+
+}
