@@ -1,5 +1,5 @@
-// The games that the PC's launchers have installed, read from the files and registry keys that they leave behind.
-// No launcher is started or asked, nothing is written, and what does not read costs that one game.
+// The games that the PC's launchers have installed, read from the files and registry keys that they leave
+// behind. No launcher is started or asked, nothing is written, and what does not read costs that one game.
 #pragma once
 
 #include <vector>

@@ -1,4 +1,5 @@
-// What Steam keeps on this PC: its installed games, the hours it counted, and the names of games played before.
+// What Steam keeps on this PC: its installed games, the hours it counted, and the names of games played
+// before.
 #pragma once
 
 #include <cstdint>

@@ -1,0 +1,209 @@
+#include "library/launchers/steam.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/guarded.h"
+#include "base/text.h"
+#include "library/launchers/readers.h"
+#include "library/launchers/steam_appinfo.h"
+#include "library/launchers/vdf.h"
+#include "platform/folders.h"
+#include "platform/pc_files.h"
+#include "platform/pc_path.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::size_t largest_manifest = 16u << 20, largest_config = 64u << 20, largest_appinfo = 256u << 20;
+constexpr std::uint32_t fully_installed = 4; // among an app's state flags
+
+constexpr std::uint32_t tools[] = {228980, 250820, 1070560, 1391110, 1493710, 1628350, 2180100,
+                                   431960, 629520, 1905180, 993090,  431730,  365670,  280680};
+
+std::optional<VdfValue> read_vdf(const Platform& system, const PcPath& path, std::size_t limit)
+{
+    auto text = read_file(*system.drives, path, limit);
+    return text ? parse_vdf(*text) : std::nullopt;
+}
+
+// Steam for Linux writes paths of its own kind.
+PcPath pc_path(const Platform& system, std::string_view written)
+{
+    if (written.starts_with('/'))
+        return system.drives->to_windows(written).value_or("");
+    return PcPath(written);
+}
+
+std::vector<PcPath> library_folders(const Platform& system, const PcPath& steam)
+{
+    std::vector<PcPath> folders = {steam};
+    std::set<std::string> known = {normalize_dir(steam)};
+    auto list = read_vdf(system, join(steam, "steamapps\\libraryfolders.vdf"), largest_manifest);
+    if (const auto* libraries = list ? find_entry(&*list, "libraryfolders") : nullptr)
+        for (const auto& [key, library] : libraries->entries)
+            if (auto path = text_entry(&library, "path"))
+                if (auto folder = pc_path(system, *path); known.insert(normalize_dir(folder)).second)
+                    folders.push_back(std::move(folder));
+    return folders;
+}
+
+std::optional<ScannedGame> read_manifest(const Platform& system, const PcPath& steamapps,
+                                         const std::string& file)
+{
+    auto manifest = read_vdf(system, join(steamapps, file), largest_manifest);
+    const auto* state = manifest ? find_entry(&*manifest, "AppState") : nullptr;
+    auto id = number_entry<std::uint32_t>(state, "appid");
+    auto name = trim(text_entry(state, "name").value_or(""));
+    auto folder = trim(text_entry(state, "installdir").value_or(""));
+    auto flags = number_entry<std::uint32_t>(state, "StateFlags").value_or(0);
+    if (!id || name.empty() || folder.empty() || !(flags & fully_installed) || is_steam_tool(*id, name))
+        return std::nullopt;
+    auto external_id = std::to_string(*id);
+    return ScannedGame{external_id,
+                       display_name_for(GameSource::Steam, external_id, name),
+                       join(join(steamapps, "common"), folder),
+                       {},
+                       GameSource::Steam};
+}
+
+using Plays = std::map<std::string, SteamPlay>;
+
+Plays plays_in(const VdfValue& config)
+{
+    const auto* apps = &config;
+    for (std::string_view section : {"UserLocalConfigStore", "Software", "Valve", "Steam", "apps"})
+        apps = find_entry(apps, section);
+    Plays plays;
+    if (!apps)
+        return plays;
+    for (const auto& [id, app] : apps->entries) {
+        SteamPlay play{std::max<std::int64_t>(0, number_entry<std::int64_t>(&app, "Playtime").value_or(0)),
+                       number_entry<std::int64_t>(&app, "LastPlayed")};
+        if (play.last_played.value_or(0) <= 0)
+            play.last_played.reset();
+        if (play.minutes > 0 || play.last_played)
+            plays.insert_or_assign(std::string(trim(id)), play);
+    }
+    return plays;
+}
+
+// The page asks for the hours whenever the library changes; the file has megabytes and changes when Steam
+// ends.
+Plays read_plays(const Platform& system, const PcPath& path)
+{
+    struct Known {
+        std::filesystem::file_time_type changed;
+        std::uintmax_t size = 0;
+        Plays plays;
+    };
+    static Guarded<std::map<Path, Known>> known_files;
+
+    auto file = system.drives->to_native(path);
+    std::error_code error;
+    if (!file)
+        return {};
+    auto changed = std::filesystem::last_write_time(*file, error);
+    auto size = error ? 0 : std::filesystem::file_size(*file, error);
+    if (error)
+        return {};
+    {
+        auto files = known_files.lock();
+        if (auto known = files->find(*file);
+            known != files->end() && known->second.changed == changed && known->second.size == size)
+            return known->second.plays;
+    }
+    auto config = read_vdf(system, path, largest_config);
+    auto plays = config ? plays_in(*config) : Plays();
+    known_files.lock()->insert_or_assign(*file, Known{changed, size, plays});
+    return plays;
+}
+
+}
+
+std::optional<PcPath> steam_install_dir(const Platform& system)
+{
+    std::vector<PcPath> places;
+    if (auto path = system.registry->text(Registry::Root::CurrentUser, "Software\\Valve\\Steam", "SteamPath"))
+        places.push_back(pc_path(system, *path));
+    places.push_back("C:\\Program Files (x86)\\Steam");
+    places.push_back("C:\\Program Files\\Steam");
+    for (const auto* native : {".local/share/Steam", ".steam/steam"})
+        places.push_back(system.drives->to_windows(system.folders->home() / native).value_or(""));
+    auto found =
+        std::ranges::find_if(places, [&](const auto& place) { return is_folder(*system.drives, place); });
+    return found == places.end() ? std::nullopt : std::optional(*found);
+}
+
+bool steam_present(const Platform& system)
+{
+    return steam_install_dir(system).has_value();
+}
+
+bool is_steam_tool(std::uint32_t app_id, std::string_view name)
+{
+    return std::ranges::find(tools, app_id) != std::end(tools) || name.starts_with("Steamworks Common") ||
+           name.starts_with("Steam Linux Runtime") || name.starts_with("Proton ") ||
+           name.starts_with("Steam Controller Configs");
+}
+
+std::vector<ScannedGame> scan_steam(const Platform& system)
+{
+    std::vector<ScannedGame> games;
+    auto steam = steam_install_dir(system);
+    for (const auto& library : steam ? library_folders(system, *steam) : std::vector<PcPath>()) {
+        auto steamapps = join(library, "steamapps");
+        for (const auto& name : names_in(*system.drives, steamapps))
+            if (name.size() > 11 && name.starts_with("appmanifest_") && name.ends_with(".acf"))
+                if (auto game = read_manifest(system, steamapps, name))
+                    games.push_back(std::move(*game));
+    }
+    return games;
+}
+
+std::map<std::string, SteamPlay> read_steam_local_config(const Platform& system)
+{
+    Plays all;
+    auto steam = steam_install_dir(system);
+    if (!steam)
+        return all;
+    auto users = join(*steam, "userdata");
+    for (const auto& user : names_in(*system.drives, users))
+        for (const auto& [id, play] :
+             read_plays(system, join(join(users, user), "config\\localconfig.vdf"))) {
+            auto& most = all[id];
+            most.minutes = std::max(most.minutes, play.minutes);
+            most.last_played = std::max(most.last_played, play.last_played); // none is less than any time
+        }
+    return all;
+}
+
+std::vector<ScannedGame> steam_owned_games(const Platform& system)
+{
+    std::vector<ScannedGame> games;
+    std::set<std::uint32_t> played;
+    for (const auto& [id, play] : read_steam_local_config(system))
+        if (auto number = whole_number<std::uint32_t>(id))
+            played.insert(*number);
+    auto steam = played.empty() ? std::nullopt : steam_install_dir(system);
+    auto appinfo = steam ? read_file(*system.drives, join(*steam, "appcache\\appinfo.vdf"), largest_appinfo)
+                         : std::nullopt;
+    if (!appinfo)
+        return games;
+    for (const auto& [id, app] : read_appinfo(*appinfo, played)) {
+        bool is_game =
+            equal_ignoring_ascii_case(app.type, "game") || equal_ignoring_ascii_case(app.type, "demo");
+        if (!is_game || is_steam_tool(id, app.name))
+            continue;
+        auto external_id = std::to_string(id);
+        games.push_back({external_id,
+                         display_name_for(GameSource::Steam, external_id, app.name),
+                         "",
+                         {},
+                         GameSource::Steam});
+    }
+    return games;
+}
+
+}
