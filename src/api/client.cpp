@@ -110,7 +110,7 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
     if (!answer)
         return offline();
     auto verdict = classify(*answer, request.explained);
-    if (verdict)
+    if (verdict || answer->status == request.also_accepted)
         return *std::move(answer);
     if (verdict.error().kind() != Error::Kind::Unpaired)
         return std::unexpected(verdict.error());
@@ -177,10 +177,10 @@ Result<> classify(const HttpAnswer& answer, std::span<const int> explained)
     return rejected(status);
 }
 
-std::string lenient_reply(std::string_view body)
+json read_leniently(std::string_view body)
 {
     auto text = utf8_lossy(body);
-    return trim(text).empty() ? "null" : text;
+    return trim(text).empty() ? json() : read_json(text);
 }
 
 }

@@ -53,6 +53,7 @@ struct Request {
     bool with_token = true;         // without a session nothing is sent then, and the result is unpaired()
     bool keep_session = false;      // 401 and 403 are rejected(403) and sign nobody out
     std::span<const int> explained; // statuses whose message becomes said(message)
+    int also_accepted = 0;          // a status that is an answer here, not a refusal
     std::function<bool(std::size_t received, std::size_t announced)> on_progress;
 };
 
@@ -69,8 +70,7 @@ public:
 
     // For the requests whose answer carries nothing.
     Result<> send(Request request);
-    // The record that the answer holds. For a free value (`json`) of an explained request, no content is
-    // null.
+    // The record that the answer holds. For explained requests no content reads as null.
     template <class T>
     Result<T> fetch(Request request);
     // The answer itself, its body whole.
@@ -101,22 +101,22 @@ private:
 void make_api(Core& core);
 void make_api(Core& core, std::shared_ptr<Http> http, std::string origin, std::string trusted_certificates);
 
-// What an answer's status means. Of the `explained` ones the service's own message counts, where there is
-// one.
+// What an answer's status means. For the `explained` ones the service's own message counts, where it has one.
 Result<> classify(const HttpAnswer& answer, std::span<const int> explained = {});
 
 // ---------------------------------------------------------------------------------------------------------------
 
-// Also for requests that were explained: bytes that are no text become U+FFFD, and no content is null.
-std::string lenient_reply(std::string_view body);
+// As explained requests read their answers: bytes that are no text become U+FFFD, no content is null, and of
+// a repeated key the last occurrence counts.
+json read_leniently(std::string_view body);
 
 template <class T>
 Result<T> ApiClient::fetch(Request request)
 {
     bool lenient = !request.explained.empty();
     auto answer = TRY(ask(std::move(request)));
-    auto text = lenient ? lenient_reply(answer.body) : std::move(answer.body);
-    auto value = from_json<T>(std::string_view(text));
+    auto value =
+        lenient ? from_json<T>(read_leniently(answer.body)) : from_json<T>(std::string_view(answer.body));
     if (!value)
         return rejected(502);
     return *std::move(value);

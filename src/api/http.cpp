@@ -19,14 +19,6 @@ namespace {
 constexpr Milliseconds longest_idle = Seconds(30); // of an open connection
 constexpr std::size_t progress_step = 64 * 1024;
 
-bool is_token(std::string_view text) // as in RFC 9110: a method, a header's name
-{
-    return !text.empty() && std::ranges::all_of(text, [](unsigned char c) {
-        return (c < 128 && std::isalnum(c)) ||
-               std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
-    });
-}
-
 bool has_control_character(std::string_view text)
 {
     return std::ranges::any_of(text, [](unsigned char c) { return (c < 0x20 && c != '\t') || c == 0x7f; });
@@ -219,9 +211,9 @@ public:
 
     std::optional<HttpAnswer> send(HttpRequest request) override
     {
-        bool sound = is_token(request.method) && !has_control_character(request.url) &&
+        bool sound = is_http_token(request.method) && !has_control_character(request.url) &&
                      std::ranges::all_of(request.headers, [](const auto& header) {
-                         return is_token(header.first) && !has_control_character(header.second);
+                         return is_http_token(header.first) && !has_control_character(header.second);
                      });
         if (!sound || clock_->stopping())
             return std::nullopt;
@@ -360,6 +352,14 @@ std::optional<std::string> HttpAnswer::header(std::string_view name) const
 std::shared_ptr<Http> make_http(std::shared_ptr<Clock> clock, std::string user_agent)
 {
     return std::make_shared<Connections>(std::move(clock), std::move(user_agent));
+}
+
+bool is_http_token(std::string_view text)
+{
+    return !text.empty() && std::ranges::all_of(text, [](unsigned char c) {
+        return (c < 128 && std::isalnum(c)) ||
+               std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
+    });
 }
 
 std::string form_encode(const NamedTexts& pairs)

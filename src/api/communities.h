@@ -1,0 +1,38 @@
+// Files, keys, pictures and voice of communities.
+#pragma once
+
+#include "api/client.h"
+#include "records/chat.h"
+
+namespace pexlo {
+
+struct FileDownload {
+    int status = 200; // 200 to 299, or 416: the range lies outside the file
+    std::string content_type;
+    std::optional<std::string> content_range;
+    std::string bytes;
+};
+
+// `range` as in "bytes=0-1023". At most 100 MB and a little are held.
+Result<FileDownload> api_community_file_get(ApiClient& api, std::string_view id,
+                                            std::optional<std::string> range);
+Result<ChatFile> api_community_file_upload(ApiClient& api, std::string name,
+                                           std::optional<std::string> channel, bool sealed,
+                                           std::string content);
+
+struct KeyEnvelope {
+    std::string username;
+    std::string wrapped; // the channel's key, sealed for this reader
+    RECORD(KeyEnvelope, username, wrapped)
+};
+
+Result<> api_channel_keys_post(ApiClient& api, std::string_view channel, std::uint32_t epoch,
+                               std::vector<KeyEnvelope> envelopes);
+
+// `server` passed is_uuid_text; `kind` is "theme/image" or "banner".
+Result<> api_community_server_image(ApiClient& api, const std::string& server, const std::string& kind,
+                                    std::string content_type, std::string picture);
+
+Result<> api_voice_leave(ApiClient& api);
+
+}

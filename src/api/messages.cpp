@@ -1,0 +1,64 @@
+#include "api/messages.h"
+
+namespace pexlo {
+
+Result<Inbox> api_messages_inbox(ApiClient& api)
+{
+    return api.fetch<Inbox>({.path = "/app/messages/inbox"});
+}
+
+Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& message)
+{
+    json body = {{"body", message.body}, {"ref", message.ref}, {"to", message.to}};
+    if (!message.files.empty())
+        body["files"] = message.files;
+    if (message.game)
+        body["game"] = *message.game;
+    if (message.replyTo)
+        body["replyTo"] = *message.replyTo;
+    return api.fetch<ChatMessage>({.method = "POST", .path = "/app/messages", .body = body});
+}
+
+Result<ChatFile> api_message_file_upload(ApiClient& api, std::string name, bool sealed, std::string content)
+{
+    static constexpr int explained[] = {400};
+    return api.fetch<ChatFile>({.method = "POST",
+                                .path = "/app/messages/files",
+                                .query = {{"name", std::move(name)}, {"sealed", sealed ? "true" : "false"}},
+                                .body = RequestBody::bytes(std::move(content)),
+                                .time_out = Seconds(300),
+                                .explained = explained});
+}
+
+Result<ChatMessage> api_call_record(ApiClient& api, const std::string& to, const std::string& outcome,
+                                    std::int64_t seconds, const std::string& ref)
+{
+    return api.fetch<ChatMessage>(
+        {.method = "POST",
+         .path = "/app/calls/record",
+         .body = {{"outcome", outcome}, {"ref", ref}, {"seconds", seconds}, {"to", to}}});
+}
+
+Result<> api_call_signal(ApiClient& api, const std::string& to, const std::string& call_id,
+                         const std::string& kind, const std::optional<std::string>& payload)
+{
+    json body = {{"callId", call_id}, {"kind", kind}, {"payload", nullptr}, {"to", to}};
+    if (payload)
+        body["payload"] = *payload;
+    return api.send({.method = "POST", .path = "/app/calls/signal", .body = body});
+}
+
+Result<FriendsActivity> api_friends_activity(ApiClient& api)
+{
+    return api.fetch<FriendsActivity>({.path = "/app/friends/activity"});
+}
+
+Result<json> api_user_lists(ApiClient& api, const std::string& username, const std::string& list)
+{
+    Request request{.path = "/users/" + username + "/" + list, .web = true, .keep_session = true};
+    if (list == "activity")
+        request.query = {{"limit", "8"}};
+    return api.fetch<json>(std::move(request));
+}
+
+}

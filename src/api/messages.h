@@ -1,0 +1,31 @@
+// Direct messages, calls and friends.
+#pragma once
+
+#include "api/client.h"
+#include "records/chat.h"
+#include "records/people.h"
+
+namespace pexlo {
+
+Result<Inbox> api_messages_inbox(ApiClient& api);
+
+struct OutgoingMessage {
+    std::string to, body, ref;
+    std::optional<std::string> replyTo, game;
+    std::vector<std::string> files; // identifiers of uploads
+};
+
+// Gives the message as the service keeps it.
+Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& message);
+Result<ChatFile> api_message_file_upload(ApiClient& api, std::string name, bool sealed, std::string content);
+
+Result<ChatMessage> api_call_record(ApiClient& api, const std::string& to, const std::string& outcome,
+                                    std::int64_t seconds, const std::string& ref);
+Result<> api_call_signal(ApiClient& api, const std::string& to, const std::string& call_id,
+                         const std::string& kind, const std::optional<std::string>& payload);
+
+Result<FriendsActivity> api_friends_activity(ApiClient& api);
+// `username` was validated; the lists are "profile", "overview", "games/common" and "activity".
+Result<json> api_user_lists(ApiClient& api, const std::string& username, const std::string& list);
+
+}

@@ -1,0 +1,36 @@
+#include "api/shop.h"
+
+#include "base/text.h"
+
+namespace pexlo {
+
+Result<std::vector<Offer>> api_store_games(ApiClient& api)
+{
+    return api.fetch<std::vector<Offer>>({.path = "/store/games", .explained = refusals});
+}
+
+Result<SignedRelease> api_store_release(ApiClient& api, std::string_view app)
+{
+    return api.fetch<SignedRelease>(
+        {.path = "/store/apps/" + url_encode(app) + "/release", .explained = refusals});
+}
+
+Result<AccountModules> api_modules(ApiClient& api)
+{
+    return api.fetch<AccountModules>({.path = "/app/modules", .time_out = Seconds(5)});
+}
+
+Result<ModuleCatalog> api_modules_staff(ApiClient& api)
+{
+    auto catalog = TRY(api.fetch<ModuleCatalog>({.path = "/app/modules/staff", .time_out = Seconds(10)}));
+    for (auto& module : catalog.modules)
+        module.staff = true;
+    return catalog;
+}
+
+Result<> api_module_put(ApiClient& api, std::string_view id)
+{
+    return api.send({.method = "PUT", .path = "/app/modules/" + url_encode(id), .time_out = Seconds(5)});
+}
+
+}
