@@ -1,0 +1,54 @@
+// What the well-known add-ons are for, in the words that help to choose.
+
+import { Boxes, Clapperboard, KeyRound, MessagesSquare, ShieldCheck } from "lucide-vue-next";
+import type { Component } from "vue";
+import type { ModuleView } from "@/bridge";
+
+interface About {
+    line: string;
+    points: string[];
+}
+
+const KNOWN: Record<string, About> = {
+    community: {
+        line: "Servers for you and your friends.",
+        points: [
+            "Text and voice channels, forums, calendars, shared lists and files",
+            "What you write and send is end-to-end encrypted: only the members can read it",
+            "Pexlo MAX members give sparks that unlock perks for the whole server",
+        ],
+    },
+    clips: {
+        line: "Keep the best moments of a game.",
+        points: [
+            "Records the last minutes in the background; a hotkey saves them as a clip",
+            "Trim a clip, mute a track, and share it. Clips from Medal and Steam are found too",
+            "The first recording downloads a small video component, once",
+        ],
+    },
+    vault: {
+        line: "A password manager that stays on this PC.",
+        points: [
+            "Passwords, notes and two-step codes behind one master password",
+            "Everything is encrypted here. Nothing is sent to Pexlo, not even that you have it",
+            "Makes strong passwords and copies one for a few seconds only",
+        ],
+    },
+};
+
+export function aboutModule({ id, description }: ModuleView): About {
+    return (Object.hasOwn(KNOWN, id) && KNOWN[id]) || { line: description, points: [] };
+}
+
+const ICONS: Record<string, Component> = { community: MessagesSquare, clips: Clapperboard, vault: KeyRound, admin: ShieldCheck };
+
+export function moduleIcon({ id }: Pick<ModuleView, "id">) {
+    return (Object.hasOwn(ICONS, id) && ICONS[id]) || Boxes;
+}
+
+/** "640 KB", "4.2 MB", "18 MB". */
+export function downloadSize(bytes: number) {
+    if (bytes < 1_000_000) return `${Math.max(1, Math.round(bytes / 1000))} KB`;
+    const megabytes = bytes / 1_000_000;
+    return `${megabytes < 10 ? megabytes.toFixed(1) : Math.round(megabytes)} MB`;
+}
