@@ -18,6 +18,7 @@ export { default as Stars } from "./Stars.vue";
 export { default as Switch } from "./Switch.vue";
 export { default as Tabs } from "./Tabs.vue";
 export { default as TextField } from "./TextField.vue";
+export { default as Toast } from "./Toast.vue";
 export { default as VirtualGrid } from "./VirtualGrid.vue";
 export { openMenu, type MenuEntry, type MenuItem } from "./menu";
 export { vTip } from "./tip";

@@ -55,23 +55,26 @@ export function sanitiseKeys(value: unknown): KeyBindings {
 
 export const keyBindings = reactive(stored());
 
-/** Runs the window's shortcuts from now on. */
+/** Runs the window's shortcuts until the returned function is called. */
 export function startShortcuts(run: (shortcut: WindowShortcut) => void) {
-    addEventListener("keydown", (event) => {
+    const press = (event: KeyboardEvent) => {
         const name = keyName(event);
         const shortcut = name && WINDOW_SHORTCUTS.find(({ id }) => keyBindings.window[id] === name);
         if (!shortcut) return;
         event.preventDefault();
         run(shortcut.id);
-    });
-    watch(keyBindings, () => {
-        try {
-            localStorage.setItem(KEY, JSON.stringify(keyBindings));
-        } catch {
-            // They hold until the window closes.
-        }
-    });
+    };
+    addEventListener("keydown", press);
+    return () => removeEventListener("keydown", press);
 }
+
+watch(keyBindings, () => {
+    try {
+        localStorage.setItem(KEY, JSON.stringify(keyBindings));
+    } catch {
+        // They hold until the window closes.
+    }
+});
 
 function stored() {
     try {

@@ -19,7 +19,7 @@ export const bell = reactive(quiet());
 
 export async function readUnreadCount() {
     try {
-        bell.unread = (await invoke("notifications_unread")).count;
+        bell.unread = (await invoke("notifications_unread")).unread;
     } catch {
         // The next look comes within two minutes.
     }

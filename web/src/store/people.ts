@@ -3,6 +3,7 @@
 import { computed, reactive } from "vue";
 import { invoke, type ActivityItem, type ChatSummary, type FriendsActivity } from "@/bridge";
 import { errorText } from "./errors";
+import { tellFailure } from "./notices";
 
 const nobody = (): FriendsActivity => ({ now: [], recent: [], members: [] });
 
@@ -70,5 +71,14 @@ export function forgetPeople() {
         if (key.startsWith("pexlo.chat.") && !["pexlo.chat.recent", "pexlo.chat.favorites"].includes(key)) {
             localStorage.removeItem(key);
         }
+    }
+}
+
+/** Opens the conversation with a person. */
+export async function openChat(username: string) {
+    try {
+        await invoke("chat_open", { username });
+    } catch (failure) {
+        tellFailure(failure);
     }
 }

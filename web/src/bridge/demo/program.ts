@@ -25,7 +25,5 @@ export const programAnswers: DemoAnswers = {
         emit("app:changed");
         return null;
     },
-    module_installed: () => [],
-    module_catalog: () => [],
     keybinds_set: ({ bindings }) => bindings.map((binding) => ({ ...binding, error: null })),
 };

@@ -1,4 +1,5 @@
-import type { ActivityItem, ChatMessage, FriendGame } from "../records";
+import type { ActivityItem, ChatMessage, FriendGame, WishlistGame } from "../records";
+import type { DemoGame } from "./games";
 import type { DemoAnswers } from "./index";
 import { ME, STRANGER, type DemoPerson } from "./people";
 import { ago, cover, demoState, games, people } from "./world";
@@ -83,28 +84,42 @@ export const socialAnswers: DemoAnswers = {
         });
         return { items, page, more: page < 3 && items.length > 0 };
     },
-    notifications_unread: () => ({ count: people.length ? 3 : 0 }),
+    notifications_unread: () => ({ unread: people.length ? 3 : 0 }),
     person_follow: () => null,
     chat_open: () => null,
     module_api({ module, method, path }) {
-        if (module === "wishlist" && method === "GET" && path === "/app/wishlist") return wishlist();
-        if (module === "wishlist" && path.endsWith("/import/steam")) return { found: 12, added: 3, already: 7, unknown: 2 };
-        return null;
+        if (module !== "wishlist") return null;
+        if (method === "GET" && path === "/app/wishlist") return wishlist();
+        if (path.endsWith("/import/steam")) return { found: 12, added: 3, already: 7, unknown: 2 };
+        const game = games.find(({ slug }) => path === `/app/wishlist/games/${slug}`);
+        if (!game) return null;
+        if (method !== "GET") game.status = method === "PUT" ? "WANT_TO_PLAY" : "IN_LIBRARY";
+        return wish(game, game.title.length);
     },
 };
 
 function wishlist() {
     const wanted = games.filter((game) => game.status === "WANT_TO_PLAY" || game.status === "ON_HOLD");
-    const items = wanted.slice(0, 40).map((game, i) => ({
+    const items = wanted.slice(0, 40).map(wish);
+    return { items, onSale: items.filter((item) => item.discount).length, unseen: items.length ? 1 : 0 };
+}
+
+function wish(game: DemoGame, i: number): WishlistGame {
+    const discount = [40, 0, 0, 25][i % 4]!;
+    const fullCents = [2999, 2499, 0, 1732][i % 4]!;
+    const released = i !== 2;
+    return {
         slug: game.slug,
         title: game.title,
         coverUrl: cover(game.slug),
+        wanted: game.status === "WANT_TO_PLAY",
         addedAt: ago(900 + i * 5000),
-        released: i !== 2,
-        releaseDate: i === 2 ? "2027-03-18" : `${game.year}-05-02`,
-        priceCents: i === 2 ? null : [1799, 2499, 0, 1299][i % 4]!,
+        released,
+        releaseDate: released ? `${game.year}-05-02` : "2027-03-18",
+        priceCents: released ? Math.round(fullCents * (1 - discount / 100)) : null,
+        fullCents: released ? fullCents : null,
         currency: "EUR",
-        discount: i === 0 ? 40 : i === 3 ? 25 : 0,
-    }));
-    return { items, onSale: items.filter((item) => item.discount).length, unseen: items.length ? 1 : 0 };
+        discount: released ? discount : 0,
+        targetCents: null,
+    };
 }

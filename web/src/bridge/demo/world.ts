@@ -56,7 +56,7 @@ export function cardOf(game: DemoGame): GameCard {
         title: game.title,
         coverUrl: cover(game.slug),
         releaseYear: game.year,
-        index: game.index,
+        index: Math.round(game.index * 10),
         yourRating: game.rating,
         status: game.status,
         demo: false,

@@ -139,7 +139,7 @@ export interface ServiceAnswers {
     account_sessions: AccountSession[];
     account_libraries: AccountLibraries;
     notifications_list: NotificationPage;
-    notifications_unread: { count: number };
+    notifications_unread: { unread: number };
     person_page: PersonPage;
     premium_overview: PremiumOverview;
     link_devices: { id: string; name: string; platform: string; lastSeenAt?: string | null }[];

@@ -75,3 +75,13 @@ export function modulePlace({ id, name, description }: ModuleView): SidebarPlace
     const known = Object.hasOwn(KNOWN_MODULES, id) ? KNOWN_MODULES[id] : undefined;
     return { key: `module:${id}`, ...(known ?? { label: name, hint: description, group: "tools", icon: Boxes }) };
 }
+
+/** From two characters on, by the beginnings of a label's words; from four on, by what the hint says too. */
+export function findPlaces(places: SidebarPlace[], query: string) {
+    const text = query.trim().toLowerCase();
+    if (text.length < 2) return places;
+    return places.filter(({ label, hint }) => {
+        const words = label.toLowerCase().split(/[\s:&-]+/);
+        return words.some((word) => word.startsWith(text)) || (text.length >= 4 && hint.toLowerCase().includes(text));
+    });
+}

@@ -1,0 +1,6 @@
+import type { WindowView } from "@/start/views";
+
+export const windows: WindowView[] = [
+    { name: "rate", load: () => import("./RateWindow.vue") },
+    { name: "toast", load: () => import("./ToastWindow.vue") },
+];
