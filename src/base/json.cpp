@@ -1,5 +1,6 @@
 #include "base/json.h"
 
+#include <algorithm>
 #include <vector>
 
 #include <fmt/format.h>
@@ -12,6 +13,15 @@ namespace pexlo {
 namespace {
 
 constexpr std::size_t deepest_level = 127;
+
+// Reading stopped behind the first `read` bytes.
+JsonError error_behind(std::string reason, std::string_view text, std::size_t read)
+{
+    auto before = text.substr(0, read);
+    auto line_start = before.rfind('\n') + 1; // 0 in the first line
+    return {std::move(reason), 1 + static_cast<std::size_t>(std::ranges::count(before, '\n')),
+            read - line_start};
+}
 
 // Builds the value from the library's parsing events, which carry no limit of their own.
 template <class Json>
@@ -57,14 +67,23 @@ public:
         return false;
     }
 
-    bool too_deep() const { return too_deep_; }
-    std::size_t position() const { return position_; }
+    JsonError error(std::string_view text) const
+    {
+        if (too_deep_)
+            return {"recursion limit exceeded"};
+        if (complete_ && open_.empty())
+            return error_behind("trailing characters", text, position_);
+        if (position_ > text.size())
+            return error_behind("EOF while parsing a value", text, text.size());
+        return error_behind("invalid JSON", text, position_);
+    }
 
 private:
     template <class Value>
     bool add(Value&& value)
     {
         *next_place() = std::forward<Value>(value);
+        complete_ = true;
         return true;
     }
     Json* next_place()
@@ -84,6 +103,7 @@ private:
         auto* place = next_place();
         *place = std::move(container);
         open_.push_back(place);
+        complete_ = true; // once it is closed
         return true;
     }
     bool close()
@@ -96,15 +116,68 @@ private:
     std::vector<Json*> open_;
     Json* place_ = nullptr;
     std::size_t position_ = 0;
-    bool too_deep_ = false;
+    bool complete_ = false, too_deep_ = false;
 };
 
-void set_position(JsonError& error, std::string_view text, std::size_t position)
+// The library takes two texts that are no JSON: one with a byte order mark, and one that goes on behind a
+// zero byte.
+template <class Json>
+std::expected<Json, JsonError> parse(std::string_view text)
 {
-    auto before = text.substr(0, position);
-    error.line = 1 + static_cast<std::size_t>(std::count(before.begin(), before.end(), '\n'));
-    auto line_start = before.rfind('\n');
-    error.column = line_start == before.npos ? before.size() : before.size() - line_start - 1;
+    if (text.starts_with("\xef\xbb\xbf"))
+        return std::unexpected(error_behind("invalid JSON", text, 1));
+    if (auto zero = text.find('\0'); zero != text.npos)
+        return std::unexpected(error_behind("invalid JSON", text, zero + 1));
+    Json root;
+    Builder builder(root);
+    if (Json::sax_parse(text, &builder))
+        return root;
+    return std::unexpected(builder.error(text));
+}
+
+// ---- Finding a place again in a text that was parsed before ----
+
+std::size_t skip_space(std::string_view text, std::size_t position)
+{
+    return std::min(text.find_first_not_of(" \t\r\n", position), text.size());
+}
+
+std::size_t skip_string(std::string_view text, std::size_t position)
+{
+    for (++position; position < text.size() && text[position] != '"'; ++position)
+        if (text[position] == '\\')
+            ++position;
+    return position + 1;
+}
+
+std::size_t skip_value(std::string_view text, std::size_t position)
+{
+    int depth = 0;
+    do {
+        char c = text[position];
+        if (c == '"') {
+            position = skip_string(text, position);
+            continue;
+        }
+        depth += c == '{' || c == '[' ? 1 : c == '}' || c == ']' ? -1 : 0;
+        ++position;
+        if (depth == 0 && c != '}' && c != ']') // A number or a word.
+            position = std::min(text.find_first_of(",]} \t\r\n", position), text.size());
+    } while (depth > 0 && position < text.size());
+    return position;
+}
+
+// The start of a member's or an element's value.
+std::size_t enter(std::string_view text, std::size_t position, std::size_t element)
+{
+    bool object = text[position] == '{';
+    for (position = skip_space(text, position + 1);; --element) {
+        if (object)
+            position = skip_space(text, skip_space(text, skip_string(text, position)) + 1);
+        if (element == 0)
+            return position;
+        position = skip_space(text, skip_space(text, skip_value(text, position)) + 1);
+    }
 }
 
 }
@@ -116,20 +189,20 @@ std::string JsonError::text() const
 
 std::expected<ParsedJson, JsonError> parse_json(std::string_view text)
 {
-    ParsedJson root;
-    Builder builder(root);
-    if (ParsedJson::sax_parse(text, &builder))
-        return root;
-    JsonError error{builder.too_deep() ? "recursion limit exceeded" : "not valid JSON"};
-    set_position(error, text, builder.position());
-    return std::unexpected(error);
+    return parse<ParsedJson>(text);
 }
 
 json read_json(std::string_view text)
 {
-    json root;
-    Builder builder(root);
-    return json::sax_parse(text, &builder) ? root : json(json::value_t::discarded);
+    return parse<json>(text).value_or(json(json::value_t::discarded));
+}
+
+JsonError error_at(std::string reason, std::string_view text, const JsonPath& path)
+{
+    auto position = skip_space(text, 0);
+    for (auto level = path.rbegin(); level != path.rend(); ++level)
+        position = enter(text, position, *level);
+    return error_behind(std::move(reason), text, skip_value(text, position));
 }
 
 json free_value(const ParsedJson& value)

@@ -42,31 +42,32 @@ void* member_of(void* record, const RecordField& field)
 
 bool read_object_form(Reading& reading, const ParsedJson& from, void* record, const RecordType& type)
 {
-    constexpr std::size_t most_fields = 64;
+    const auto& fields = type.fields;
     std::uint64_t seen = 0;
-    static_assert(sizeof seen * 8 >= most_fields);
     // Keys mostly come in the record's own order, so each search begins behind the last hit.
-    std::size_t next = 0;
+    std::size_t next = 0, position = 0;
     for (const auto& [key, value] : from.get_ref<const ParsedJson::object_t&>()) {
         std::size_t field = next, tried = 0;
-        for (; tried < type.fields.size(); ++tried, ++field) {
-            if (field >= type.fields.size())
+        for (; tried < fields.size(); ++tried, ++field) {
+            if (field >= fields.size())
                 field = 0;
-            if (type.fields[field].key == key)
+            if (fields[field].key == key)
                 break;
         }
-        if (tried == type.fields.size())
-            continue;
-        if (seen >> field & 1)
-            return reading.fail(fmt::format("duplicate field `{}`", type.fields[field].key));
-        seen |= std::uint64_t{1} << field;
-        next = field + 1;
-        if (!type.fields[field].type->read(reading, value, member_of(record, type.fields[field])))
-            return false;
+        if (tried < fields.size()) {
+            auto bit = std::uint64_t{1} << field;
+            if (seen & bit)
+                return reading.fail(fmt::format("duplicate field `{}`", key)) || reading.inside(position);
+            if (!fields[field].type->read(reading, value, member_of(record, fields[field])))
+                return reading.inside(position);
+            seen |= bit;
+            next = field + 1;
+        }
+        ++position;
     }
-    for (std::size_t field = 0; field < type.fields.size(); ++field)
-        if (!(seen >> field & 1) && !may_be_absent(type.fields[field]))
-            return reading.fail(fmt::format("missing field `{}`", type.fields[field].key));
+    for (std::size_t field = 0; field < fields.size(); ++field)
+        if (!(seen >> field & 1) && !may_be_absent(fields[field]))
+            return reading.fail(fmt::format("missing field `{}`", fields[field].key));
     return true;
 }
 
@@ -76,14 +77,16 @@ bool read_array_form(Reading& reading, const ParsedJson& from, void* record, con
     for (std::size_t i = 0; i < fields.size(); ++i) {
         if (i < from.size()) {
             if (!fields[i].type->read(reading, from[i], member_of(record, fields[i])))
-                return false;
+                return reading.inside(i);
         } else if (fields[i].rule == FieldRule::Plain) {
             return reading.fail(fmt::format("invalid length {}, expected struct {} with {} element{}", i,
                                             type.name, fields.size(), fields.size() == 1 ? "" : "s"));
         }
     }
     if (from.size() > fields.size())
-        return reading.fail(fmt::format("invalid length {}, expected fewer elements in array", from.size()));
+        return reading.fail(
+                   fmt::format("invalid length {}, expected fewer elements in array", from.size())) ||
+               reading.inside(fields.size());
     return true;
 }
 
@@ -165,6 +168,12 @@ bool Reading::out_of_range(std::string_view expected)
 bool Reading::fail(std::string reason)
 {
     reason_ = std::move(reason);
+    return false;
+}
+
+bool Reading::inside(std::size_t element)
+{
+    path_.push_back(element);
     return false;
 }
 

@@ -64,10 +64,15 @@ public:
     bool wrong_kind(const ParsedJson& found, std::string_view expected);
     bool out_of_range(std::string_view expected);
     bool fail(std::string reason);
+    // Each level notes on the way out where it stood. Gives false.
+    bool inside(std::size_t element);
+
     const std::string& reason() const { return reason_; }
+    const JsonPath& path() const { return path_; }
 
 private:
     std::string reason_;
+    JsonPath path_;
 };
 
 // How one C++ type stands in JSON, with the type itself erased so that every record shares one reader and
@@ -87,6 +92,8 @@ struct RecordField {
     const ValueType* type;
     std::size_t offset;
 };
+
+inline constexpr std::size_t most_record_fields = 64;
 
 struct RecordType {
     std::string_view name;
@@ -272,7 +279,7 @@ struct Value<std::vector<T>> {
         for (const auto& element : from) {
             T value{};
             if (!read_value(reading, element, value))
-                return false;
+                return reading.inside(to.size());
             to.push_back(std::move(value));
         }
         return true;
@@ -299,7 +306,7 @@ struct Value<std::array<T, N>> {
                                 ", expected an array of length " + std::to_string(N));
         for (std::size_t i = 0; i < N; ++i)
             if (!read_value(reading, from[i], to[i]))
-                return false;
+                return reading.inside(i);
         return true;
     }
     static void write(JsonWriter& writer, const std::array<T, N>& values)
@@ -321,11 +328,13 @@ struct Value<std::map<std::string, T>> {
         if (!from.is_object())
             return reading.wrong_kind(from, "a map");
         to.clear();
+        std::size_t position = 0;
         for (const auto& [key, member] : from.get_ref<const ParsedJson::object_t&>()) {
             T value{};
             if (!read_value(reading, member, value))
-                return false;
+                return reading.inside(position);
             to.insert_or_assign(key, std::move(value));
+            ++position;
         }
         return true;
     }
@@ -386,7 +395,11 @@ std::expected<T, JsonError> from_json(std::string_view text)
     auto parsed = parse_json(text);
     if (!parsed)
         return std::unexpected(std::move(parsed).error());
-    return from_json<T>(*parsed);
+    Reading reading;
+    T result{};
+    if (!read_value(reading, *parsed, result))
+        return std::unexpected(error_at(reading.reason(), text, reading.path()));
+    return result;
 }
 
 template <class T, std::same_as<json> Json>
@@ -416,17 +429,20 @@ std::string to_json(const T& value, JsonWriter::Layout layout)
 #define RECORD(Type, ...) RECORD_CITED(Type, #Type, __VA_ARGS__)
 
 // For a record whose reading errors cite another name than its own.
+// clang-format off
 #define RECORD_CITED(Type, cited, ...)                                                                       \
     friend bool operator==(const Type&, const Type&) = default;                                              \
     static const ::pexlo::RecordType& record_type()                                                          \
     {                                                                                                        \
         using Self = Type;                                                                                   \
-        _Pragma("GCC diagnostic push")                                                                       \
-            _Pragma("GCC diagnostic ignored \"-Winvalid-offsetof\"") static constexpr ::pexlo::RecordField   \
-                fields[] = {RECORD_EACH(__VA_ARGS__)};                                                       \
-        _Pragma("GCC diagnostic pop") static constexpr ::pexlo::RecordType type{cited, fields};              \
+        _Pragma("GCC diagnostic push") _Pragma("GCC diagnostic ignored \"-Winvalid-offsetof\"")              \
+        static constexpr ::pexlo::RecordField fields[] = {RECORD_EACH(__VA_ARGS__)};                         \
+        _Pragma("GCC diagnostic pop")                                                                        \
+        static_assert(std::size(fields) <= ::pexlo::most_record_fields);                                     \
+        static constexpr ::pexlo::RecordType type{cited, fields};                                            \
         return type;                                                                                         \
     }
+// clang-format on
 
 #define DEFAULTED(member) (Defaulted, member, #member)
 #define LEFT_OUT(member) (LeftOut, member, #member)
