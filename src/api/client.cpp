@@ -177,10 +177,15 @@ Result<> classify(const HttpAnswer& answer, std::span<const int> explained)
     return rejected(status);
 }
 
-json read_leniently(std::string_view body)
+Result<json> read_leniently(std::string_view body)
 {
     auto text = utf8_lossy(body);
-    return trim(text).empty() ? json() : read_json(text);
+    if (trim(text).empty())
+        return json();
+    auto value = read_json(text);
+    if (value.is_discarded())
+        return rejected(502);
+    return value;
 }
 
 }

@@ -108,15 +108,15 @@ Result<> classify(const HttpAnswer& answer, std::span<const int> explained = {})
 
 // As explained requests read their answers: bytes that are no text become U+FFFD, no content is null, and of
 // a repeated key the last occurrence counts.
-json read_leniently(std::string_view body);
+Result<json> read_leniently(std::string_view body);
 
 template <class T>
 Result<T> ApiClient::fetch(Request request)
 {
     bool lenient = !request.explained.empty();
     auto answer = TRY(ask(std::move(request)));
-    auto value =
-        lenient ? from_json<T>(read_leniently(answer.body)) : from_json<T>(std::string_view(answer.body));
+    auto value = lenient ? from_json<T>(TRY(read_leniently(answer.body)))
+                         : from_json<T>(std::string_view(answer.body));
     if (!value)
         return rejected(502);
     return *std::move(value);

@@ -46,7 +46,7 @@ Result<> api_presence_post(ApiClient& api, const Presence& presence)
                            {"line", sdk->line},
                            {"params", sdk->params}};
     }
-    return api.send({.method = "POST", .path = "/presence", .body = body});
+    return api.send({.method = "POST", .path = "/presence", .body = body, .keep_session = true});
 }
 
 Result<> api_device_wake(ApiClient& api, const std::vector<std::string>& macs)

@@ -25,7 +25,7 @@ struct Presence {
     std::optional<PresenceSdk> sdk;
 };
 
-Result<> api_presence_post(ApiClient& api, const Presence& presence);
+Result<> api_presence_post(ApiClient& api, const Presence& presence); // signs nobody out
 
 // The network addresses by which the phone can wake this PC.
 Result<> api_device_wake(ApiClient& api, const std::vector<std::string>& macs);

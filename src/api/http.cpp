@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <mutex>
 #include <new>
 #include <thread>
 
 #include <curl/curl.h>
 
-#include "base/log.h"
 #include "base/secret.h"
 #include "base/text.h"
 
@@ -81,8 +81,6 @@ public:
     {
         if (code != CURLE_OK)
             answer.came = too_long_ ? HttpAnswer::Body::TooLong : HttpAnswer::Body::Cut;
-        if (code != CURLE_OK && !answered_)
-            log_info("no answer: {}", curl_easy_strerror(code));
         done = true;
     }
     std::optional<HttpAnswer> take_answer()
@@ -254,6 +252,12 @@ private:
 
     void work()
     {
+        // Writing to a connection that the other side has closed would end the program.
+        sigset_t broken_pipe;
+        sigemptyset(&broken_pipe);
+        sigaddset(&broken_pipe, SIGPIPE);
+        pthread_sigmask(SIG_BLOCK, &broken_pipe, nullptr);
+
         bool rested = false;
         for (;;) {
             {

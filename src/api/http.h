@@ -41,6 +41,8 @@ struct HttpAnswer {
 
     // None when it is missing or holds anything but visible ASCII, spaces and tabs.
     std::optional<std::string> header(std::string_view name) const;
+
+    bool operator==(const HttpAnswer&) const = default;
 };
 
 class Http {

@@ -48,9 +48,9 @@ Result<> api_call_signal(ApiClient& api, const std::string& to, const std::strin
     return api.send({.method = "POST", .path = "/app/calls/signal", .body = body});
 }
 
-Result<FriendsActivity> api_friends_activity(ApiClient& api)
+Result<FriendsActivity> api_friends_activity(ApiClient& api, bool keep_session)
 {
-    return api.fetch<FriendsActivity>({.path = "/app/friends/activity"});
+    return api.fetch<FriendsActivity>({.path = "/app/friends/activity", .keep_session = keep_session});
 }
 
 Result<json> api_user_lists(ApiClient& api, const std::string& username, const std::string& list)

@@ -24,7 +24,7 @@ Result<ChatMessage> api_call_record(ApiClient& api, const std::string& to, const
 Result<> api_call_signal(ApiClient& api, const std::string& to, const std::string& call_id,
                          const std::string& kind, const std::optional<std::string>& payload);
 
-Result<FriendsActivity> api_friends_activity(ApiClient& api);
+Result<FriendsActivity> api_friends_activity(ApiClient& api, bool keep_session = false);
 // `username` was validated; the lists are "profile", "overview", "games/common" and "activity".
 Result<json> api_user_lists(ApiClient& api, const std::string& username, const std::string& list);
 
