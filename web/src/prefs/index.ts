@@ -1,40 +1,25 @@
-// One record for all windows: they share it through the local storage, where the last write wins.
+// How Pexlo looks and behaves, the same in all of its windows.
 
-import { reactive, watch } from "vue";
+import { watch } from "vue";
 import { invoke } from "@/bridge";
 import { setZoom } from "@/bridge/window";
 import { followLanguage } from "./dates";
 import { sanitisePrefs, type PrefGroup, type Prefs } from "./record";
+import { storedRecord } from "./stored";
 import { applyTheme } from "./theme";
 
 export { type PrefGroup, type Prefs } from "./record";
 
-const KEY = "pexlo.prefs";
-
 /** The preferences as they are now. Changing a field stores and applies it at once, in every window. */
-export const prefs: Prefs = reactive(stored());
+export const prefs: Prefs = storedRecord("pexlo.prefs", sanitisePrefs);
 
-let shared = JSON.stringify(prefs); // what all windows know
 let appliedZoom = 100;
 const lessMotion = globalThis.matchMedia?.("(prefers-reduced-motion: reduce)");
 
 export function startPrefs(isMainPage: boolean) {
     followLanguage(() => prefs.language);
     applyPrefs();
-    watch(
-        prefs,
-        () => {
-            share();
-            applyPrefs();
-        },
-        { deep: true },
-    );
-    addEventListener("storage", ({ key }) => {
-        if (key !== KEY) return;
-        const theirs = stored();
-        shared = JSON.stringify(theirs);
-        Object.assign(prefs, theirs);
-    });
+    watch(prefs, applyPrefs);
     lessMotion?.addEventListener("change", applyPrefs);
     if (isMainPage) tellToastStyle();
 }
@@ -88,24 +73,4 @@ function tellToastStyle() {
         },
         { immediate: true },
     );
-}
-
-function stored() {
-    try {
-        return sanitisePrefs(JSON.parse(localStorage.getItem(KEY) ?? "null"));
-    } catch {
-        return sanitisePrefs(null);
-    }
-}
-
-// What came from another window is not written back: two windows would answer each other for ever.
-function share() {
-    const text = JSON.stringify(prefs);
-    if (text === shared) return;
-    shared = text;
-    try {
-        localStorage.setItem(KEY, text);
-    } catch {
-        // The choice holds until the window closes.
-    }
 }

@@ -1,8 +1,6 @@
 // Keys that do something from anywhere: some all over the PC, others while a window of Pexlo has the focus.
 
-import { reactive, watch } from "vue";
-
-const KEY = "pexlo.keybinds";
+import { storedRecord } from "./stored";
 
 /** Registered with the native side, so that they work inside a game too. */
 export const GLOBAL_ACTIONS = [
@@ -53,7 +51,7 @@ export function sanitiseKeys(value: unknown): KeyBindings {
     };
 }
 
-export const keyBindings = reactive(stored());
+export const keyBindings = storedRecord("pexlo.keybinds", sanitiseKeys);
 
 /** Runs the window's shortcuts until the returned function is called. */
 export function startShortcuts(run: (shortcut: WindowShortcut) => void) {
@@ -66,22 +64,6 @@ export function startShortcuts(run: (shortcut: WindowShortcut) => void) {
     };
     addEventListener("keydown", press);
     return () => removeEventListener("keydown", press);
-}
-
-watch(keyBindings, () => {
-    try {
-        localStorage.setItem(KEY, JSON.stringify(keyBindings));
-    } catch {
-        // They hold until the window closes.
-    }
-});
-
-function stored() {
-    try {
-        return sanitiseKeys(JSON.parse(localStorage.getItem(KEY) ?? "null"));
-    } catch {
-        return sanitiseKeys(null);
-    }
 }
 
 const NAMED: Record<string, string> = {

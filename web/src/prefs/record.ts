@@ -1,10 +1,6 @@
 // The look-and-feel preferences that the page keeps: each field with its default and the values it takes.
 
-/** A field of the record: where it starts, and how any JSON value is read as one. */
-export interface Field<T> {
-    initial: T;
-    read(value: unknown): T;
-}
+import { choice, colour, flag, isObject, own, readRecord, text, whole, type Values } from "./fields";
 
 export const DEFAULT_PALETTE = {
     frame: "#070908",
@@ -92,21 +88,12 @@ export const PREFS = {
     },
 };
 
-type Values<D> = D extends Field<infer T> ? T : { -readonly [K in keyof D]: Values<D[K]> };
 export type Prefs = Values<typeof PREFS>;
 export type PrefGroup = keyof Prefs;
 
 /** Any JSON value as a whole record: what it lacks or has wrong takes its default. */
 export function sanitisePrefs(value: unknown): Prefs {
-    return readGroup(PREFS, withPresentAppearance(value)) as Prefs;
-}
-
-function readGroup(definition: object, value: unknown): unknown {
-    if (isField(definition)) return definition.read(value);
-    const source = isObject(value) ? value : {};
-    return Object.fromEntries(
-        Object.entries(definition).map(([key, inner]) => [key, readGroup(inner, own(source, key))]),
-    );
+    return readRecord(PREFS, withPresentAppearance(value));
 }
 
 // Earlier versions knew one theme, which was that of the servers.
@@ -117,48 +104,5 @@ function withPresentAppearance(value: unknown) {
     return {
         ...(value as object),
         appearance: { ...appearance, servers: { theme, custom: appearance.custom } },
-    };
-}
-
-function isField(definition: object): definition is Field<unknown> {
-    return "read" in definition;
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-    return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-function own(value: Record<string, unknown>, key: string) {
-    return Object.hasOwn(value, key) ? value[key] : undefined;
-}
-
-function whole(initial: number, least: number, most: number): Field<number> {
-    return {
-        initial,
-        read: (value) =>
-            typeof value === "number" && Number.isFinite(value)
-                ? Math.min(most, Math.max(least, Math.round(value)))
-                : initial,
-    };
-}
-
-function flag(initial: boolean): Field<boolean> {
-    return { initial, read: (value) => (typeof value === "boolean" ? value : initial) };
-}
-
-function choice<const T extends string | number>(initial: T, ...others: T[]): Field<T> {
-    const values: readonly unknown[] = [initial, ...others];
-    return { initial, read: (value) => (values.includes(value) ? (value as T) : initial) };
-}
-
-function text(most: number): Field<string> {
-    return { initial: "", read: (value) => (typeof value === "string" && value.length <= most ? value : "") };
-}
-
-function colour<T extends string | null>(initial: T): Field<T | string> {
-    return {
-        initial,
-        read: (value) =>
-            typeof value === "string" && /^#[0-9a-f]{6}$/i.test(value) ? value.toLowerCase() : initial,
     };
 }
