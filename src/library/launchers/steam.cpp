@@ -17,6 +17,7 @@ namespace pexlo {
 namespace {
 
 constexpr std::size_t largest_manifest = 16u << 20, largest_config = 64u << 20, largest_appinfo = 256u << 20;
+constexpr std::int64_t most_minutes = 100LL * 365 * 24 * 60; // more than that is no play time
 constexpr std::uint32_t fully_installed = 4; // among an app's state flags
 
 constexpr std::uint32_t tools[] = {228980, 250820, 1070560, 1391110, 1493710, 1628350, 2180100,
@@ -79,7 +80,8 @@ Plays plays_in(const VdfValue& config)
     if (!apps)
         return plays;
     for (const auto& [id, app] : apps->entries) {
-        SteamPlay play{std::max<std::int64_t>(0, number_entry<std::int64_t>(&app, "Playtime").value_or(0)),
+        auto minutes = number_entry<std::int64_t>(&app, "Playtime").value_or(0);
+        SteamPlay play{std::clamp<std::int64_t>(minutes, 0, most_minutes),
                        number_entry<std::int64_t>(&app, "LastPlayed")};
         if (play.last_played.value_or(0) <= 0)
             play.last_played.reset();

@@ -1,9 +1,11 @@
 #include "library/play/programs.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/text.h"
 #include "platform/pc_path.h"
+#include "platform/processes.h"
 
 namespace pexlo {
 
@@ -21,6 +23,26 @@ constexpr std::string_view helper_words[] = {
     "crashreport", "crashhandler", "crashpad", "crashsender",   "crashdump",  "crashmonitor",
     "unins",       "redist",       "prereq",   "easyanticheat", "eosoverlay", "directx",
 };
+
+// Programs that people have open and nobody would pick as a game.
+constexpr std::string_view other_places[] = {
+    "\\windowsapps\\microsoft.", "\\common files\\",     "\\microsoft\\edge",
+    "\\google\\chrome",          "\\mozilla firefox",    "\\programdata\\microsoft",
+    "\\windows defender",        "\\nvidia corporation", "\\amd\\",
+    "\\steamwebhelper",          "\\crashhandler",
+};
+constexpr std::string_view other_programs[] = {"svchost", "conhost", "explorer",   "dllhost",  "msedge",
+                                               "chrome",  "firefox", "searchhost", "taskhostw"};
+
+bool could_be_game(std::string_view lower_path)
+{
+    auto is_in = [&](std::string_view place) { return lower_path.contains(place); };
+    auto name = file_name(lower_path);
+    if (name.ends_with(".exe"))
+        name.remove_suffix(4);
+    return std::ranges::none_of(other_places, is_in) &&
+           std::ranges::find(other_programs, name) == std::end(other_programs);
+}
 
 // A letter is upper-case when it has a lower-case form of its own, and the other way round.
 bool is_upper_letter(std::string_view character)
@@ -60,6 +82,27 @@ std::string program_display_name(std::string_view path)
         before = character;
     }
     return std::string(trim(name));
+}
+
+std::vector<RunningProgram> running_programs(const Platform& system)
+{
+    auto& processes = *system.processes;
+    auto own = processes.image_path(processes.own());
+    std::map<std::string, PcPath> paths; // by lower-case path: several processes of one program are one
+    for (const auto& process : processes.list()) {
+        auto path = processes.image_path(process.pid);
+        if (!path || path == own || processes.is_system_program(*path))
+            continue;
+        if (auto lower = to_lower(utf8_lossy(*path)); could_be_game(lower))
+            paths.try_emplace(std::move(lower), std::move(*path));
+    }
+
+    std::vector<RunningProgram> programs;
+    for (const auto& [lower, path] : paths)
+        programs.push_back({std::string(file_name(path)), program_display_name(path), path});
+    std::ranges::stable_sort(programs, {},
+                             [](const RunningProgram& program) { return to_lower(program.name); });
+    return programs;
 }
 
 }

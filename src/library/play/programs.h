@@ -6,20 +6,19 @@
 #include <vector>
 
 #include "platform/platform.h"
+#include "records/games.h"
 
 namespace pexlo {
 
-struct RunningProgram;
-
-// Installers, crash reporters, anti-cheat services and the like, which run out of a game's folder and are not it.
-// Takes a lower-case file name.
+// Installers, crash reporters, anti-cheat services and the like, which run out of a game's folder and are not
+// it. Takes a lower-case file name.
 bool is_helper_exe(std::string_view name);
 
 // "MyCoolGame-Win64.exe" is "My Cool Game Win64".
 std::string program_display_name(std::string_view path);
 
-// For picking a game by hand: the user's running programs by name, each once, without the system's own, browsers
-// and drivers.
+// For picking a game by hand: the user's running programs by name, each once, without the system's own,
+// browsers and drivers.
 std::vector<RunningProgram> running_programs(const Platform& system);
 
 }

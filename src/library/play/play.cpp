@@ -1,0 +1,105 @@
+#include "library/play/play.h"
+
+#include <algorithm>
+
+#include "base/argument.h"
+#include "library/library.h"
+#include "library/play/game_program.h"
+#include "library/play/launcher_request.h"
+#include "library/store.h"
+#include "platform/desktop.h"
+
+namespace pexlo {
+
+namespace {
+
+// The game's processes as the tracker last saw them, but for those that are another program by now.
+std::vector<ProcessId> running_processes(Core& core, std::string_view key)
+{
+    SharedGame game;
+    std::vector<ProcessId> processes;
+    {
+        auto tracker = core.library->tracker.lock();
+        game = tracker->game(key);
+        processes = tracker->game_pids(key);
+    }
+    if (!game || processes.empty())
+        return {};
+    ExeIndex only({game});
+    auto running = core.system.processes->list();
+    std::erase_if(processes, [&](ProcessId process) {
+        auto entry = std::ranges::find(running, process, &ProcessEntry::pid);
+        if (entry == running.end())
+            return true;
+        auto path = core.system.processes->image_path(process);
+        return !(path ? only.by_folder(*path) : only.by_name(entry->name));
+    });
+    return processes;
+}
+
+Result<> start_program(Core& core, const ScannedGame& game)
+{
+    auto program = find_game_exe(core.system, game);
+    if (!program)
+        return said("Pexlo cannot tell which file starts that game. Start it the way you used to - Pexlo "
+                    "counts it from "
+                    "there.");
+    auto started = core.system.processes->start(*program, {});
+    if (!started && started.error().kind() != Error::Kind::Said)
+        return said("Windows could not start that game.");
+    return started;
+}
+
+Result<> play_game(Core& core, std::string key)
+{
+    return launch_game(core, key);
+}
+
+Result<> stop_game_command(Core& core, std::string key, std::optional<bool> force)
+{
+    return stop_game(core, key, force.value_or(false));
+}
+
+}
+
+Result<> launch_game(Core& core, std::string_view key)
+{
+    TRY(check_arg_length(key));
+    if (key.starts_with(shop_game_prefix))
+        return said("That game is not installed.");
+    auto game = core.library->tracker.lock()->game(key);
+    if (!game)
+        return said("Pexlo does not know where that game is installed.");
+    if (!running_processes(core, key).empty())
+        return said("It is running already.");
+
+    // What no launcher lists has its own program only, even when it bears a launcher's number.
+    auto stored = core.store->game(key);
+    bool found_outside = stored && *stored && (*stored)->found_outside;
+    auto uri = found_outside ? std::nullopt : launcher_uri(game->source, game->external_id);
+    if (!uri)
+        return start_program(core, *game);
+    if (!open_launcher_uri(core.system, *uri))
+        return said("Windows could not start the launcher.");
+    return {};
+}
+
+Result<> stop_game(Core& core, std::string_view key, bool force)
+{
+    TRY(check_arg_length(key));
+    auto processes = running_processes(core, key);
+    if (processes.empty())
+        return said("That game is not running.");
+    if (force || core.system.desktop->windows_of(processes, true) == 0)
+        for (auto process : processes)
+            core.system.processes->end(process);
+    return {};
+}
+
+void add_play_commands(Commands& commands)
+{
+    commands.async("play_game", {"key"}, play_game);
+    commands.sync("stop_game", {"key", "force"}, stop_game_command);
+}
+
+}
