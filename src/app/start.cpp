@@ -25,7 +25,7 @@ constexpr auto content_policy =
 
 }
 
-void start(int argc, char** argv)
+void start(int, char** argv)
 {
     auto system = this_system();
     const AssetTable assets({pexlo_page_begin, static_cast<std::size_t>(pexlo_page_end - pexlo_page_begin)});
@@ -58,7 +58,7 @@ void start(int argc, char** argv)
         return {};
     };
     application.on_exit = [&core] { core.reset(); };
-    run(std::move(application), argc, argv);
+    run(std::move(application), argv[0]);
 }
 
 }

@@ -1,7 +1,7 @@
 // Windows with pages, in plain C++: qt/ is the real shell, fake/ lets features be tested without a window.
 //
-// Every function here may be called from any thread. What changes a window is posted to the window thread and not
-// waited for; what asks waits for the answer. A window that is gone ignores what it is told.
+// Every function here may be called from any thread. What changes a window is posted to the window thread and
+// not waited for; what asks waits for the answer. A window that is gone ignores what it is told.
 #pragma once
 
 #include <chrono>
@@ -18,6 +18,8 @@
 #include "base/result.h"
 
 namespace pexlo {
+
+class Dialogs;
 
 struct Point {
     double x = 0, y = 0;
@@ -40,8 +42,8 @@ struct Monitor {
 
 // How a window is built. Sizes and positions are logical pixels.
 struct WindowOptions {
-    std::string label;          // unique among the open windows
-    std::string page;           // "index.html?window=toast": a page of the program
+    std::string label;           // unique among the open windows
+    std::string page;            // "index.html?window=toast": a page of the program
     std::string outside_address; // in its place an https address; such a page has no access to anything
     std::string title = "Pexlo";
     Size size{800, 600};
@@ -51,8 +53,9 @@ struct WindowOptions {
     bool on_top = false, in_taskbar = true, transparent = false, maximized = false;
     std::string background;   // "#070908"
     std::string first_script; // runs before the page's own
-    std::string user_agent;
-    std::string data_folder; // a profile of its own; the shared lasting one when empty
+    // Of an outside address only: what it learns of us, and where it keeps its cookies; without a folder they
+    // are gone with the window.
+    std::string user_agent, data_folder;
     std::function<void()> on_loaded;
     std::function<bool(std::string_view url)> may_navigate; // any page of the program when not set
 };
@@ -99,7 +102,8 @@ public:
 
     virtual void set_zoom(double factor) = 0;
     virtual void navigate(std::string page) = 0;
-    // A page that nobody sees stops drawing; one that is not needed gives its memory back.
+    // A page that is not active stops drawing and gives back what memory it can. Showing a window makes its
+    // page active, hiding it the opposite.
     virtual void set_page_active(bool on) = 0;
     // Which events the page wants; others are not sent to it.
     virtual void set_listening(std::string event, bool on) = 0;
@@ -133,10 +137,10 @@ struct WindowEvent {
 // A call of a page. Exactly one answer: the first counts.
 struct PageCall {
     std::string command;
-    std::string arguments;        // JSON text, or raw bytes
+    std::string arguments; // JSON text, or raw bytes
     bool bytes = false;
     WindowPtr window;
-    bool own_page = false;        // the page comes from the program itself
+    bool own_page = false; // the page comes from the program itself
     std::function<void(std::string json)> resolve;
     std::function<void(std::string json)> reject;
 };
@@ -160,7 +164,7 @@ struct SchemeContent {
 
 struct SchemeRequest {
     std::string url;
-    std::string path; // decoded, with its leading slash
+    std::string path;   // decoded, with its leading slash
     std::string window; // label of the asking window
     // Once, from any thread. Nothing means that there is no such thing.
     std::function<void(std::optional<SchemeContent>)> answer;
@@ -168,6 +172,7 @@ struct SchemeRequest {
 
 struct TrayItem {
     std::string id, text; // no text: a separator
+    bool enabled = true;
 };
 
 struct Tray {
@@ -199,18 +204,20 @@ struct Application {
     // "pexlo-clip" and the like, each also reachable as http://NAME.localhost.
     std::vector<std::pair<std::string, std::function<void(SchemeRequest)>>> schemes;
 
-    std::function<void(PageCall)> on_call;               // on the window thread
-    std::function<void(WindowEvent&)> on_window_event;   // on the window thread
-    std::function<bool(std::string_view window, PagePermission)> may_use;
+    std::function<void(PageCall)> on_call;             // on the window thread
+    std::function<void(WindowEvent&)> on_window_event; // on the window thread
+    std::function<bool(std::string_view window, PagePermission)>
+        may_use;                                            // asked for the program's own pages only
     std::function<void(std::string_view url)> open_outside; // links that leave the program
 
-    // A second start of the program hands over its arguments and folder, and ends.
-    std::function<void(std::vector<std::string> arguments, std::string folder)> on_second_start;
-    bool single_instance = true;
+    // Pages also trust this host when this authority (PEM) has signed its certificate.
+    std::string trusted_host, trusted_authority;
 
     std::function<Result<>(Shell&)> setup; // a failure ends the start
     std::function<void(ExitRequest&)> on_exit_requested;
-    std::function<void()> on_exit; // the event loop has ended
+    // The program ends. Runs beside the window thread, which still answers; what takes longer than a few
+    // seconds is left behind.
+    std::function<void()> on_exit;
 };
 
 class Shell {
@@ -228,7 +235,7 @@ public:
     // The channel that a page named in an argument ("__CHANNEL__:7"); null when the text is none.
     virtual std::shared_ptr<Channel> channel(const WindowPtr& window, std::string_view text) = 0;
 
-    virtual void set_tray(Tray tray) = 0; // a desktop without a tray ignores it
+    virtual void set_tray(Tray tray) = 0; // again: changes it; a desktop without a tray ignores it
     virtual void set_clipboard(std::string_view text) = 0;
     virtual std::string clipboard() const = 0;
 
@@ -239,6 +246,9 @@ public:
 };
 
 // Runs the application until it ends, and ends the process.
-[[noreturn]] void run(Application application, int argc, char** argv);
+[[noreturn]] void run(Application application, char* program);
+
+// The system's dialogs, in front of the window that the person is in.
+std::shared_ptr<Dialogs> window_dialogs();
 
 }

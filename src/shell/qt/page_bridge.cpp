@@ -125,8 +125,8 @@ QWebEngineScript PageBridge::script(const std::string& label, const std::string&
     std::string quoted_label;
     append_json_string(quoted_label, label);
     script.setSourceCode("(() => {\nconst label = " + qt_text(quoted_label) + ";\n" +
-                         QString::fromUtf8(client.readAll()) + QString::fromUtf8(bridge_script) +
-                         "})();\n" + qt_text(first_script));
+                         QString::fromUtf8(client.readAll()) + QString::fromUtf8(bridge_script) + "})();\n" +
+                         qt_text(first_script));
     script.setInjectionPoint(QWebEngineScript::DocumentCreation);
     script.setWorldId(QWebEngineScript::MainWorld);
     script.setRunsOnSubFrames(false);

@@ -1,18 +1,17 @@
 #include "shell/qt/qt_shell.h"
 
 #include <charconv>
-#include <cstdlib>
-
-#include <unistd.h>
 
 #include <QApplication>
 #include <QClipboard>
 #include <QMenu>
 #include <QScreen>
+#include <QSslConfiguration>
 #include <QSystemTrayIcon>
+#include <QWebEngineProfile>
 #include <QWebEngineSettings>
 
-#include "base/log.h"
+#include "shell/qt/qt_text.h"
 #include "shell/qt/schemes.h"
 #include "shell/qt/window_thread.h"
 
@@ -31,9 +30,12 @@ private:
     int id_;
 };
 
-QString qt_text(std::string_view text)
+// Certificates are then checked against this authority alone.
+void trust(const std::string& authority)
 {
-    return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+    auto checks = QSslConfiguration::defaultConfiguration();
+    checks.setCaCertificates(QSslCertificate::fromData(QByteArray::fromStdString(authority)));
+    QSslConfiguration::setDefaultConfiguration(checks);
 }
 
 }
@@ -47,6 +49,7 @@ QtShell::QtShell(Application& application) : application_(application)
     profile_->settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
     profile_->settings()->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true);
     profile_->settings()->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
+    profile_->settings()->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
 
     auto install = [this](const char* name, std::function<void(SchemeRequest)> handler) {
         auto* scheme = new SchemeHandler(std::move(handler));
@@ -63,12 +66,12 @@ QtShell::QtShell(Application& application) : application_(application)
     interceptor->setParent(profile_.get());
     profile_->setUrlRequestInterceptor(interceptor);
 
-    context_ = {profile_.get(),
-                application.identifier,
-                application.on_call,
-                [this](WindowEvent& event) { window_event(event); },
-                application.may_use,
-                application.open_outside};
+    if (!application.trusted_host.empty())
+        trust(application.trusted_authority);
+
+    context_ = {
+        profile_.get(),      application.on_call,      [this](WindowEvent& event) { window_event(event); },
+        application.may_use, application.open_outside, application.trusted_host};
 }
 
 QtShell::~QtShell()
@@ -85,18 +88,8 @@ Result<WindowPtr> QtShell::open(WindowOptions options)
             return said("That window is open already.");
         auto window = std::make_shared<QtWindow>(options.label);
         windows_[options.label] = window;
-        auto visible = options.visible, maximized = options.maximized;
-        auto position = options.position;
-        auto* frame = new WindowFrame(context_, std::move(options), window);
-        window->frame = frame;
-        if (position)
-            frame->move(QPointF(position->x, position->y).toPoint());
-        else
-            frame->move(frame->screen()->availableGeometry().center() - frame->rect().center());
-        if (maximized)
-            frame->setWindowState(Qt::WindowMaximized);
-        if (visible)
-            frame->show();
+        window->frame = new WindowFrame(context_, std::move(options), window);
+        window->frame->show_in_place();
         return window;
     });
 }
@@ -153,28 +146,31 @@ std::shared_ptr<Channel> QtShell::channel(const WindowPtr& window, std::string_v
 void QtShell::set_tray(Tray tray)
 {
     post_to_window_thread([this, tray = std::move(tray)] {
-        if (!QSystemTrayIcon::isSystemTrayAvailable())
-            return;
-        auto icon = std::make_unique<QSystemTrayIcon>(QApplication::windowIcon());
-        icon->setToolTip(qt_text(tray.tooltip));
-        auto* menu = new QMenu;
-        QObject::connect(icon.get(), &QObject::destroyed, menu, &QObject::deleteLater);
+        if (!tray_) {
+            tray_menu_ = std::make_unique<QMenu>();
+            tray_ = std::make_unique<QSystemTrayIcon>(QApplication::windowIcon());
+            tray_->setContextMenu(tray_menu_.get());
+        }
+        tray_->setToolTip(qt_text(tray.tooltip));
+        tray_menu_->clear();
         for (const auto& item : tray.menu) {
             if (item.text.empty()) {
-                menu->addSeparator();
+                tray_menu_->addSeparator();
                 continue;
             }
-            QObject::connect(menu->addAction(qt_text(item.text)), &QAction::triggered, menu,
+            auto* action = tray_menu_->addAction(qt_text(item.text));
+            action->setEnabled(item.enabled);
+            QObject::connect(action, &QAction::triggered, action,
                              [chosen = tray.on_item, id = item.id] { chosen(id); });
         }
-        icon->setContextMenu(menu);
-        QObject::connect(icon.get(), &QSystemTrayIcon::activated, menu,
+        tray_->disconnect();
+        QObject::connect(tray_.get(), &QSystemTrayIcon::activated, tray_.get(),
                          [clicked = tray.on_click](QSystemTrayIcon::ActivationReason reason) {
-                             if (reason == QSystemTrayIcon::Trigger && clicked)
+                             if (reason == QSystemTrayIcon::Trigger)
                                  clicked();
                          });
-        icon->show();
-        tray_ = std::move(icon);
+        // On a desktop whose tray comes later, so does the icon.
+        tray_->show();
     });
 }
 
@@ -221,34 +217,6 @@ void QtShell::window_event(WindowEvent& event)
         application_.on_exit_requested(request);
     if (!request.prevent)
         QApplication::exit(0);
-}
-
-void run(Application application, int argc, char** argv)
-{
-    // The engine refuses to start as root with its sandbox on.
-    if (geteuid() == 0)
-        setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", 1);
-    register_schemes(application);
-    QApplication::setQuitOnLastWindowClosed(false);
-    int code = 0;
-    {
-        QApplication qt(argc, argv);
-        QApplication::setApplicationName(qt_text(application.name));
-        QApplication::setDesktopFileName(qt_text(application.identifier));
-        QPixmap icon;
-        if (icon.loadFromData(QByteArray::fromStdString(application.icon_png)))
-            QApplication::setWindowIcon(icon);
-
-        QtShell shell(application);
-        if (auto ready = application.setup(shell); !ready) {
-            log_warning("Pexlo could not start: {}", ready.error().message());
-            std::exit(1);
-        }
-        code = QApplication::exec();
-        if (application.on_exit)
-            application.on_exit();
-    }
-    std::exit(code);
 }
 
 }

@@ -4,6 +4,9 @@
 
 #include "shell/qt/qt_window.h"
 
+class QMenu;
+class QSystemTrayIcon;
+
 namespace pexlo {
 
 class QtShell final : public Shell {
@@ -30,8 +33,10 @@ private:
     Application& application_;
     std::unique_ptr<QWebEngineProfile> profile_;
     WindowContext context_;
-    std::map<std::string, std::shared_ptr<QtWindow>, std::less<>> windows_; // touched on the window thread only
-    std::unique_ptr<QObject> tray_;
+    std::map<std::string, std::shared_ptr<QtWindow>, std::less<>>
+        windows_; // touched on the window thread only
+    std::unique_ptr<QMenu> tray_menu_;
+    std::unique_ptr<QSystemTrayIcon> tray_;
 };
 
 }

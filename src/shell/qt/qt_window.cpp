@@ -1,122 +1,19 @@
 #include "shell/qt/qt_window.h"
 
 #include <QApplication>
-#include <QCloseEvent>
-#include <QGuiApplication>
 #include <QScreen>
-#include <QVBoxLayout>
-#include <QWebChannel>
 #include <QWebEnginePage>
-#include <QWebEngineScript>
-#include <QWebEngineScriptCollection>
-#include <QWebEngineSettings>
 #include <QWebEngineView>
 #include <QWindow>
 
 #include "shell/qt/page_bridge.h"
+#include "shell/qt/qt_text.h"
 #include "shell/qt/schemes.h"
 #include "shell/qt/window_thread.h"
 
 namespace pexlo {
 
 namespace {
-
-QString qt_text(std::string_view text)
-{
-    return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
-}
-
-bool is_own_page(const QUrl& url)
-{
-    return url.scheme() == page_scheme && url.host() == "pexlo";
-}
-
-std::optional<PagePermission> permission_of(QWebEnginePage::Feature feature)
-{
-    switch (feature) {
-    case QWebEnginePage::MediaAudioCapture:
-        return PagePermission::Microphone;
-    case QWebEnginePage::MediaVideoCapture:
-    case QWebEnginePage::MediaAudioVideoCapture:
-        return PagePermission::Camera;
-    case QWebEnginePage::Notifications:
-        return PagePermission::Notifications;
-    default:
-        return std::nullopt;
-    }
-}
-
-// Keeps a page where it belongs: links that leave the program open in the user's browser.
-class Page final : public QWebEnginePage {
-public:
-    Page(const WindowContext& context, const WindowOptions& options, QObject* parent)
-        : QWebEnginePage(context.profile, parent), context_(context), label_(options.label), may_navigate_(options.may_navigate)
-    {
-        connect(this, &QWebEnginePage::featurePermissionRequested, this, [this](const QUrl& origin, Feature feature) {
-            auto permission = permission_of(feature);
-            bool granted = permission && is_own_page(origin) && context_.may_use && context_.may_use(label_, *permission);
-            setFeaturePermission(origin, feature, granted ? PermissionGrantedByUser : PermissionDeniedByUser);
-        });
-    }
-
-protected:
-    bool acceptNavigationRequest(const QUrl& url, NavigationType, bool main_frame) override
-    {
-        if (may_navigate_)
-            return may_navigate_(url.toString().toStdString());
-        if (!main_frame || is_own_page(url))
-            return true;
-        open_outside(url);
-        return false;
-    }
-    QWebEnginePage* createWindow(WebWindowType) override
-    {
-        // The engine tells the address only through a page: this one lives for that single question.
-        auto* passing = new Passing(*this);
-        return passing;
-    }
-
-private:
-    class Passing final : public QWebEnginePage {
-    public:
-        explicit Passing(Page& opener) : QWebEnginePage(opener.profile(), &opener), opener_(opener) {}
-
-    protected:
-        bool acceptNavigationRequest(const QUrl& url, NavigationType, bool) override
-        {
-            opener_.open_outside(url);
-            deleteLater();
-            return false;
-        }
-
-    private:
-        Page& opener_;
-    };
-
-    void open_outside(const QUrl& url)
-    {
-        if (context_.open_outside)
-            context_.open_outside(url.toEncoded().toStdString());
-    }
-
-    const WindowContext& context_;
-    std::string label_;
-    std::function<bool(std::string_view)> may_navigate_;
-};
-
-Qt::WindowFlags window_flags(const WindowOptions& options)
-{
-    Qt::WindowFlags flags = options.in_taskbar ? Qt::Window : Qt::Tool;
-    flags.setFlag(Qt::FramelessWindowHint, !options.frame);
-    flags.setFlag(Qt::NoDropShadowWindowHint, !options.shadow);
-    flags.setFlag(Qt::WindowStaysOnTopHint, options.on_top);
-    if (!options.focusable) {
-        flags |= Qt::WindowDoesNotAcceptFocus;
-        // Window managers put even topmost windows below a full-screen game, unless they do not manage them.
-        flags.setFlag(Qt::X11BypassWindowManagerHint, options.on_top);
-    }
-    return flags;
-}
 
 Qt::Edges edges_of(ResizeEdge edge)
 {
@@ -151,117 +48,6 @@ Rect rect_of(const QRect& area)
     return {double(area.x()), double(area.y()), double(area.width()), double(area.height())};
 }
 
-}
-
-WindowFrame::WindowFrame(const WindowContext& context, WindowOptions options, std::shared_ptr<QtWindow> window)
-    : QWidget(nullptr, window_flags(options)), context_(context), options_(std::move(options)), window_(window)
-{
-    setWindowTitle(qt_text(options_.title));
-    setAttribute(Qt::WA_ShowWithoutActivating, !options_.focused || !options_.focusable);
-    setAttribute(Qt::WA_TranslucentBackground, options_.transparent);
-    if (options_.smallest_size)
-        setMinimumSize(qt_size(*options_.smallest_size));
-    QWidget::resize(qt_size(options_.size));
-    if (!options_.resizable)
-        setFixedSize(qt_size(options_.size));
-
-    view = new QWebEngineView(this);
-    auto* page = new Page(context_, options_, view);
-    view->setPage(page);
-    QColor background = options_.transparent ? QColor(Qt::transparent) : QColor(qt_text(options_.background));
-    if (background.isValid()) {
-        page->setBackgroundColor(background);
-        if (!options_.transparent)
-            setPalette(QPalette(background));
-    }
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->addWidget(view);
-
-    connect(page, &QWebEnginePage::loadFinished, this, [this] {
-        if (options_.on_loaded)
-            options_.on_loaded();
-    });
-    if (options_.outside_address.empty()) {
-        bridge = std::make_unique<PageBridge>([this](int id, std::string command, std::string arguments, bool bytes) {
-            answer_call(id, std::move(command), std::move(arguments), bytes);
-        });
-        auto* channel = new QWebChannel(page);
-        channel->registerObject("native", bridge.get());
-        page->setWebChannel(channel);
-        page->scripts().insert(PageBridge::script(options_.label, options_.first_script));
-        page->load(QUrl(QString(page_origin) + "/" + qt_text(options_.page)));
-    } else {
-        page->load(QUrl(qt_text(options_.outside_address)));
-    }
-}
-
-WindowFrame::~WindowFrame()
-{
-    // The page goes before the bridge that it talks to.
-    delete view;
-}
-
-void WindowFrame::destroy_now()
-{
-    hide();
-    deleteLater();
-    if (auto window = window_.lock())
-        window->frame = nullptr;
-    report(WindowEvent::Kind::Destroyed);
-}
-
-void WindowFrame::report(WindowEvent::Kind kind)
-{
-    WindowEvent event{kind, options_.label, {}, {}};
-    if (context_.on_event)
-        context_.on_event(event);
-}
-
-void WindowFrame::closeEvent(QCloseEvent* event)
-{
-    event->ignore();
-    WindowEvent asked{WindowEvent::Kind::CloseRequested, options_.label, {}, {}};
-    if (context_.on_event)
-        context_.on_event(asked);
-    if (!asked.prevent_close)
-        destroy_now();
-}
-
-void WindowFrame::resizeEvent(QResizeEvent*)
-{
-    report(WindowEvent::Kind::Resized);
-}
-
-void WindowFrame::moveEvent(QMoveEvent*)
-{
-    report(WindowEvent::Kind::Moved);
-}
-
-void WindowFrame::changeEvent(QEvent* event)
-{
-    if (event->type() == QEvent::ActivationChange)
-        report(isActiveWindow() ? WindowEvent::Kind::Focused : WindowEvent::Kind::Unfocused);
-    else if (event->type() == QEvent::WindowStateChange)
-        report(WindowEvent::Kind::Resized);
-    QWidget::changeEvent(event);
-}
-
-void WindowFrame::answer_call(int id, std::string command, std::string arguments, bool bytes)
-{
-    auto window = window_.lock();
-    if (!window)
-        return;
-    auto answer = [window, id](bool succeeded) {
-        return [window, id, succeeded](std::string json) {
-            post_to_window_thread([window, id, succeeded, json = std::move(json)] {
-                if (window->frame)
-                    window->frame->bridge->answer(id, succeeded, json);
-            });
-        };
-    };
-    context_.on_call({std::move(command), std::move(arguments), bytes, window, is_own_page(view->url()), answer(true),
-                      answer(false)});
 }
 
 template <class Change>
@@ -465,13 +251,7 @@ void QtWindow::navigate(std::string page)
 
 void QtWindow::set_page_active(bool on)
 {
-    with_frame([on](WindowFrame& frame) {
-        auto* page = frame.view->page();
-        page->setVisible(on || frame.isVisible());
-        // A page that is shown can only be active.
-        if (!page->isVisible())
-            page->setLifecycleState(QWebEnginePage::LifecycleState::Frozen);
-    });
+    with_frame([on](WindowFrame& frame) { frame.view->page()->setVisible(on); });
 }
 
 void QtWindow::set_listening(std::string event, bool on)

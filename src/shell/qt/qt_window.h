@@ -1,58 +1,15 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 
 #include <QPointer>
-#include <QWebEngineProfile>
-#include <QWidget>
 
+#include "shell/qt/window_frame.h"
 #include "shell/shell.h"
 
-class QWebEngineView;
+class QScreen;
 
 namespace pexlo {
-
-class PageBridge;
-class QtWindow;
-
-// What windows need of the application around them.
-struct WindowContext {
-    QWebEngineProfile* profile;
-    std::string identifier;
-    std::function<void(PageCall)> on_call;
-    std::function<void(WindowEvent&)> on_event;
-    std::function<bool(std::string_view window, PagePermission)> may_use;
-    std::function<void(std::string_view url)> open_outside;
-};
-
-// The native window: touched on the window thread only.
-class WindowFrame final : public QWidget {
-    Q_OBJECT
-public:
-    WindowFrame(const WindowContext& context, WindowOptions options, std::shared_ptr<QtWindow> window);
-    ~WindowFrame() override;
-
-    // Closes without asking.
-    void destroy_now();
-    void report(WindowEvent::Kind kind);
-
-    QWebEngineView* view = nullptr;
-    std::unique_ptr<PageBridge> bridge; // none in a window that shows an outside address
-
-protected:
-    void closeEvent(QCloseEvent* event) override;
-    void resizeEvent(QResizeEvent* event) override;
-    void moveEvent(QMoveEvent* event) override;
-    void changeEvent(QEvent* event) override;
-
-private:
-    void answer_call(int id, std::string command, std::string arguments, bool bytes);
-
-    const WindowContext& context_;
-    WindowOptions options_;
-    std::weak_ptr<QtWindow> window_;
-};
 
 class QtWindow final : public Window {
 public:

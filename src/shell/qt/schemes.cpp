@@ -20,7 +20,10 @@ namespace {
 // Lets the engine read and seek in a content that is not held in memory.
 class ContentDevice final : public QIODevice {
 public:
-    explicit ContentDevice(SchemeContent content) : content_(std::move(content)) { open(QIODevice::ReadOnly); }
+    explicit ContentDevice(SchemeContent content) : content_(std::move(content))
+    {
+        open(QIODevice::ReadOnly);
+    }
 
     bool isSequential() const override { return false; }
     qint64 size() const override
@@ -87,7 +90,8 @@ void SchemeHandler::requestStarted(QWebEngineUrlRequestJob* job)
         });
     };
     // Waiting here would freeze every window.
-    QThreadPool::globalInstance()->start([handle = &handle_, request = std::move(request)] { (*handle)(request); });
+    QThreadPool::globalInstance()->start(
+        [handle = &handle_, request = std::move(request)] { (*handle)(request); });
 }
 
 std::function<void(SchemeRequest)> page_handler(const Application& application)

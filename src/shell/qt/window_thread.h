@@ -28,7 +28,8 @@ auto ask_window_thread(Question question)
     if (on_window_thread())
         return question();
     decltype(question()) answer{};
-    QMetaObject::invokeMethod(qApp, [&] { answer = question(); }, Qt::BlockingQueuedConnection);
+    QMetaObject::invokeMethod(
+        qApp, [&] { answer = question(); }, Qt::BlockingQueuedConnection);
     return answer;
 }
 

@@ -1,0 +1,81 @@
+#include "platform/dialogs.h"
+
+#include <future>
+
+#include <QApplication>
+#include <QFileDialog>
+
+#include "shell/qt/qt_text.h"
+#include "shell/qt/window_thread.h"
+#include "shell/shell.h"
+
+namespace pexlo {
+
+namespace {
+
+QStringList filters_of(const std::vector<FileKind>& kinds)
+{
+    QStringList filters;
+    for (const auto& kind : kinds) {
+        QStringList patterns;
+        for (const auto& extension : kind.extensions)
+            patterns << "*." + qt_text(extension);
+        filters << qt_text(kind.name) + " (" + patterns.join(' ') + ")";
+    }
+    return filters;
+}
+
+// Opens a dialog and waits, beside the window thread, for what the person chooses: nothing when it is
+// cancelled.
+std::vector<Path> ask(std::string_view title, std::function<void(QFileDialog&)> prepare)
+{
+    auto chosen = std::make_shared<std::promise<std::vector<Path>>>();
+    auto answer = chosen->get_future();
+    post_to_window_thread([title = qt_text(title), prepare = std::move(prepare), chosen] {
+        auto* dialog = new QFileDialog(QApplication::activeWindow(), title);
+        dialog->setAttribute(Qt::WA_DeleteOnClose);
+        prepare(*dialog);
+        QObject::connect(dialog, &QDialog::finished, [dialog, chosen](int result) {
+            std::vector<Path> paths;
+            if (result == QDialog::Accepted)
+                for (const auto& path : dialog->selectedFiles())
+                    paths.emplace_back(path.toStdString());
+            chosen->set_value(std::move(paths));
+        });
+        dialog->open();
+    });
+    try {
+        return answer.get();
+    } catch (const std::future_error&) {
+        return {}; // it went with its window
+    }
+}
+
+class WindowDialogs final : public Dialogs {
+public:
+    std::vector<Path> pick_files(std::string_view title, const std::vector<FileKind>& kinds,
+                                 bool several) override
+    {
+        return ask(title, [filters = filters_of(kinds), several](QFileDialog& dialog) {
+            dialog.setFileMode(several ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
+            dialog.setNameFilters(filters);
+        });
+    }
+    std::optional<Path> pick_folder(std::string_view title) override
+    {
+        auto chosen = ask(title, [](QFileDialog& dialog) {
+            dialog.setFileMode(QFileDialog::Directory);
+            dialog.setOption(QFileDialog::ShowDirsOnly);
+        });
+        return chosen.empty() ? std::nullopt : std::optional(chosen.front());
+    }
+};
+
+}
+
+std::shared_ptr<Dialogs> window_dialogs()
+{
+    return std::make_shared<WindowDialogs>();
+}
+
+}

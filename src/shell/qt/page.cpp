@@ -1,0 +1,107 @@
+#include "shell/qt/page.h"
+
+#include <QSslCertificate>
+#include <QSslError>
+#include <QWebEngineCertificateError>
+
+#include "shell/qt/qt_text.h"
+#include "shell/qt/schemes.h"
+
+namespace pexlo {
+
+namespace {
+
+std::optional<PagePermission> permission_of(QWebEnginePage::Feature feature)
+{
+    switch (feature) {
+    case QWebEnginePage::MediaAudioCapture:
+        return PagePermission::Microphone;
+    case QWebEnginePage::MediaVideoCapture:
+    case QWebEnginePage::MediaAudioVideoCapture:
+        return PagePermission::Camera;
+    case QWebEnginePage::Notifications:
+        return PagePermission::Notifications;
+    default:
+        return std::nullopt;
+    }
+}
+
+// The service may stand behind an authority of its own. Its certificate must then be right in every other
+// way.
+bool is_trusted(const QWebEngineCertificateError& error, const std::string& host)
+{
+    return !host.empty() && error.url().host() == qt_text(host) &&
+           error.type() == QWebEngineCertificateError::CertificateAuthorityInvalid &&
+           QSslCertificate::verify(error.certificateChain(), error.url().host()).isEmpty();
+}
+
+// A page for one question: the engine tells where a link with a target leads only through a new page.
+class Passing final : public QWebEnginePage {
+public:
+    Passing(QWebEnginePage& opener, std::function<void(const QUrl&)> open)
+        : QWebEnginePage(opener.profile(), &opener), open_(std::move(open))
+    {}
+
+protected:
+    bool acceptNavigationRequest(const QUrl& url, NavigationType, bool) override
+    {
+        open_(url);
+        deleteLater();
+        return false;
+    }
+
+private:
+    std::function<void(const QUrl&)> open_;
+};
+
+}
+
+bool is_own_page(const QUrl& url)
+{
+    return url.scheme() == page_scheme && url.host() == "pexlo" && url.port() == -1;
+}
+
+Page::Page(const WindowContext& context, const WindowOptions& options, QWebEngineProfile* profile,
+           QObject* parent)
+    : QWebEnginePage(profile, parent)
+    , context_(context)
+    , label_(options.label)
+    , may_navigate_(options.may_navigate)
+{
+    connect(
+        this, &QWebEnginePage::featurePermissionRequested, this, [this](const QUrl& origin, Feature feature) {
+            auto permission = permission_of(feature);
+            bool granted = permission && is_own_page(origin) && context_.may_use &&
+                           context_.may_use(label_, *permission);
+            setFeaturePermission(origin, feature, granted ? PermissionGrantedByUser : PermissionDeniedByUser);
+        });
+    connect(this, &QWebEnginePage::certificateError, this, [this](QWebEngineCertificateError error) {
+        if (is_trusted(error, context_.trusted_host))
+            error.acceptCertificate();
+        else
+            error.rejectCertificate();
+    });
+}
+
+bool Page::acceptNavigationRequest(const QUrl& url, NavigationType, bool main_frame)
+{
+    if (may_navigate_)
+        return may_navigate_(url.toEncoded().toStdString());
+    if (!main_frame || is_own_page(url))
+        return true;
+    open_outside(url);
+    return false;
+}
+
+QWebEnginePage* Page::createWindow(WebWindowType)
+{
+    return new Passing(*this, [this](const QUrl& url) { open_outside(url); });
+}
+
+void Page::open_outside(const QUrl& url)
+{
+    if (context_.open_outside)
+        context_.open_outside(url.toEncoded().toStdString());
+}
+
+}

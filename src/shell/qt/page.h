@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QWebEnginePage>
+
+#include "shell/qt/window_frame.h"
+
+namespace pexlo {
+
+bool is_own_page(const QUrl& url);
+
+// Keeps a page where it belongs: links that leave the program open in the user's browser, and only the
+// program's own pages may use the microphone and the like.
+class Page final : public QWebEnginePage {
+public:
+    Page(const WindowContext& context, const WindowOptions& options, QWebEngineProfile* profile,
+         QObject* parent);
+
+protected:
+    bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool main_frame) override;
+    QWebEnginePage* createWindow(WebWindowType type) override;
+
+private:
+    void open_outside(const QUrl& url);
+
+    const WindowContext& context_;
+    std::string label_;
+    std::function<bool(std::string_view)> may_navigate_;
+};
+
+}

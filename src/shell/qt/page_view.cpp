@@ -1,0 +1,86 @@
+#include "shell/qt/page_view.h"
+
+#include <QContextMenuEvent>
+#include <QDragEnterEvent>
+#include <QMenu>
+#include <QMimeData>
+#include <QWebEngineContextMenuRequest>
+
+namespace pexlo {
+
+namespace {
+
+std::vector<std::string> files_of(const QMimeData& dragged)
+{
+    std::vector<std::string> paths;
+    for (const auto& url : dragged.urls())
+        if (url.isLocalFile())
+            paths.push_back(url.toLocalFile().toStdString());
+    return paths;
+}
+
+}
+
+void PageView::dragEnterEvent(QDragEnterEvent* event)
+{
+    auto paths = files_of(*event->mimeData());
+    dragging_files_ = !paths.empty();
+    if (!dragging_files_)
+        return QWebEngineView::dragEnterEvent(event);
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+    on_files_(WindowEvent::Kind::FilesDragged, std::move(paths), event->position().toPoint());
+}
+
+void PageView::dragMoveEvent(QDragMoveEvent* event)
+{
+    if (!dragging_files_)
+        return QWebEngineView::dragMoveEvent(event);
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+}
+
+void PageView::dragLeaveEvent(QDragLeaveEvent* event)
+{
+    if (!std::exchange(dragging_files_, false))
+        return QWebEngineView::dragLeaveEvent(event);
+    on_files_(WindowEvent::Kind::DragLeft, {}, {});
+}
+
+void PageView::dropEvent(QDropEvent* event)
+{
+    if (!std::exchange(dragging_files_, false))
+        return QWebEngineView::dropEvent(event);
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+    on_files_(WindowEvent::Kind::FilesDropped, files_of(*event->mimeData()), event->position().toPoint());
+}
+
+// The engine's own menu offers a browser's things ("Back", "View source"); people need the ones for text.
+void PageView::contextMenuEvent(QContextMenuEvent* event)
+{
+    const auto* request = lastContextMenuRequest();
+    if (!request)
+        return;
+    auto can = request->editFlags();
+    auto* menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    auto add = [&](QWebEngineContextMenuRequest::EditFlag flag, QWebEnginePage::WebAction action) {
+        if (can.testFlag(flag))
+            menu->addAction(pageAction(action));
+    };
+    if (request->isContentEditable()) {
+        add(QWebEngineContextMenuRequest::CanCut, QWebEnginePage::Cut);
+        add(QWebEngineContextMenuRequest::CanCopy, QWebEnginePage::Copy);
+        add(QWebEngineContextMenuRequest::CanPaste, QWebEnginePage::Paste);
+        add(QWebEngineContextMenuRequest::CanSelectAll, QWebEnginePage::SelectAll);
+    } else if (!request->selectedText().isEmpty()) {
+        menu->addAction(pageAction(QWebEnginePage::Copy));
+    }
+    if (menu->isEmpty())
+        delete menu;
+    else
+        menu->popup(event->globalPos());
+}
+
+}

@@ -1,0 +1,116 @@
+#include <csignal>
+#include <cstdlib>
+#include <thread>
+
+#include <unistd.h>
+
+#include <QApplication>
+#include <QEventLoop>
+#include <QPixmap>
+#include <QSocketNotifier>
+#include <QTimer>
+
+#include "base/log.h"
+#include "shell/qt/qt_shell.h"
+#include "shell/qt/qt_text.h"
+#include "shell/qt/schemes.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr auto patience = std::chrono::seconds(5);
+
+// What the toolkit and the engine are told, unless the environment says otherwise. In arguments of our own:
+// the environment would reach every game and browser that the program starts.
+std::vector<char*> engine_arguments(char* program)
+{
+    static char platform[] = "-platform", x11[] = "xcb", engine[] = "--webEngineArgs",
+                fast_graphics[] = "--force_high_performance_gpu", no_sandbox[] = "--no-sandbox";
+    std::vector<char*> arguments = {program};
+    // Windows have a place on the screen, and toasts stand above games, only there.
+    if (getenv("DISPLAY") && !getenv("QT_QPA_PLATFORM"))
+        arguments.insert(arguments.end(), {platform, x11});
+    arguments.insert(arguments.end(), {engine, fast_graphics});
+    // The engine refuses to start as root with its sandbox on.
+    if (geteuid() == 0)
+        arguments.push_back(no_sandbox);
+    return arguments;
+}
+
+// The system's wish that the program ends, and Ctrl-C, end it cleanly.
+void end_on_signals(Shell& shell)
+{
+    static int ends[2];
+    if (pipe(ends) != 0)
+        return;
+    auto* asked = new QSocketNotifier(ends[0], QSocketNotifier::Read, qApp);
+    QObject::connect(asked, &QSocketNotifier::activated, qApp, [&shell, asked] {
+        asked->setEnabled(false);
+        shell.exit(0);
+    });
+    for (int signal : {SIGTERM, SIGINT, SIGHUP})
+        std::signal(signal, [](int) { (void)!write(ends[1], "", 1); });
+}
+
+// Whether everything ended in time. Threads may ask for a window until their very end, so this one goes on
+// answering.
+bool end_beside(std::function<void()> ending)
+{
+    // Left to a thread that is still busy.
+    auto* loop = new QEventLoop;
+    bool ended = false;
+    std::thread thread([=, &ended, ending = std::move(ending)] {
+        ending();
+        QMetaObject::invokeMethod(loop, [=, &ended] {
+            ended = true;
+            loop->quit();
+        });
+    });
+    QTimer::singleShot(patience, loop, &QEventLoop::quit);
+    loop->exec();
+    if (!ended) {
+        thread.detach();
+        return false;
+    }
+    thread.join();
+    delete loop;
+    return true;
+}
+
+}
+
+void run(Application application, char* program)
+{
+    register_schemes(application);
+    auto arguments = engine_arguments(program);
+    int count = static_cast<int>(arguments.size()), code = 0;
+    bool ended = true;
+    {
+        arguments.push_back(nullptr);
+        QApplication qt(count, arguments.data());
+        QApplication::setQuitOnLastWindowClosed(false);
+        QApplication::setApplicationName(qt_text(application.name));
+        QApplication::setDesktopFileName(qt_text(application.identifier));
+        QPixmap icon;
+        if (icon.loadFromData(QByteArray::fromStdString(application.icon_png)))
+            QApplication::setWindowIcon(icon);
+
+        QtShell shell(application);
+        end_on_signals(shell);
+        if (auto ready = application.setup(shell); !ready) {
+            log_warning("{} could not start: {}", application.name, ready.error().message());
+            std::_Exit(1);
+        }
+        code = QApplication::exec();
+        for (auto* window : QApplication::topLevelWidgets())
+            window->hide();
+        if (application.on_exit)
+            ended = end_beside(application.on_exit);
+    }
+    if (!ended)
+        std::_Exit(code);
+    std::exit(code);
+}
+
+}

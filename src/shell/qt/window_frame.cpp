@@ -1,0 +1,246 @@
+#include "shell/qt/window_frame.h"
+
+#include <QBitmap>
+#include <QCloseEvent>
+#include <QScreen>
+#include <QTimer>
+#include <QVBoxLayout>
+#include <QWebChannel>
+#include <QWebEngineFullScreenRequest>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
+#include <QWebEngineSettings>
+
+#include "shell/qt/page.h"
+#include "shell/qt/page_bridge.h"
+#include "shell/qt/page_view.h"
+#include "shell/qt/qt_text.h"
+#include "shell/qt/qt_window.h"
+#include "shell/qt/resize_grips.h"
+#include "shell/qt/schemes.h"
+#include "shell/qt/window_thread.h"
+#include "shell/qt/x11.h"
+
+namespace pexlo {
+
+namespace {
+
+Qt::WindowFlags window_flags(const WindowOptions& options)
+{
+    Qt::WindowFlags flags = options.in_taskbar ? Qt::Window : Qt::Tool;
+    flags.setFlag(Qt::FramelessWindowHint, !options.frame);
+    flags.setFlag(Qt::NoDropShadowWindowHint, !options.shadow);
+    flags.setFlag(Qt::WindowStaysOnTopHint, options.on_top);
+    if (!options.focusable) {
+        flags |= Qt::WindowDoesNotAcceptFocus;
+        // Window managers put even topmost windows below a full-screen game, unless they do not manage them.
+        flags.setFlag(Qt::X11BypassWindowManagerHint, options.on_top);
+    }
+    return flags;
+}
+
+QSize qt_size(Size size)
+{
+    return QSizeF(size.width, size.height).toSize();
+}
+
+}
+
+WindowFrame::WindowFrame(const WindowContext& context, WindowOptions options,
+                         std::shared_ptr<QtWindow> window)
+    : QWidget(nullptr, window_flags(options))
+    , context_(context)
+    , options_(std::move(options))
+    , window_(window)
+{
+    setWindowTitle(qt_text(options_.title));
+    setAttribute(Qt::WA_ShowWithoutActivating, !options_.focused || !options_.focusable);
+    setAttribute(Qt::WA_TranslucentBackground, options_.transparent);
+    if (options_.smallest_size)
+        setMinimumSize(qt_size(*options_.smallest_size));
+    QWidget::resize(qt_size(options_.size));
+    if (!options_.resizable)
+        setFixedSize(qt_size(options_.size));
+
+    view =
+        new PageView(this, [this](WindowEvent::Kind kind, std::vector<std::string> paths, QPoint position) {
+            WindowEvent event{
+                kind, options_.label, std::move(paths), {double(position.x()), double(position.y())}};
+            context_.on_event(event);
+        });
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(view);
+    if (!options_.frame && options_.resizable)
+        grips_ = new ResizeGrips(*this);
+
+    cuts_clear_areas_ = options_.transparent && !compositor_runs();
+    if (cuts_clear_areas_)
+        cut_window(winId(), {});
+
+    if (options_.outside_address.empty())
+        load_page();
+    else
+        load_outside_address();
+}
+
+WindowFrame::~WindowFrame()
+{
+    // The page goes before the bridge that it talks to and the profile that holds its storage.
+    delete view;
+}
+
+void WindowFrame::load_page()
+{
+    auto* page = new Page(context_, options_, context_.profile, view);
+    view->setPage(page);
+    QColor background = options_.transparent ? QColor(Qt::transparent) : QColor(qt_text(options_.background));
+    if (background.isValid()) {
+        page->setBackgroundColor(background);
+        if (!options_.transparent)
+            setPalette(QPalette(background));
+    }
+    connect(page, &QWebEnginePage::loadFinished, this, [this] {
+        if (options_.on_loaded)
+            options_.on_loaded();
+    });
+    connect(page, &QWebEnginePage::fullScreenRequested, this, [this](QWebEngineFullScreenRequest request) {
+        request.accept();
+        setWindowState(windowState().setFlag(Qt::WindowFullScreen, request.toggleOn()));
+    });
+    bridge =
+        std::make_unique<PageBridge>([this](int id, std::string command, std::string arguments, bool bytes) {
+            answer_call(id, std::move(command), std::move(arguments), bytes);
+        });
+    auto* channel = new QWebChannel(page);
+    channel->registerObject("native", bridge.get());
+    page->setWebChannel(channel);
+    page->scripts().insert(PageBridge::script(options_.label, options_.first_script));
+    page->load(QUrl(QString(page_origin) + "/" + qt_text(options_.page)));
+}
+
+void WindowFrame::load_outside_address()
+{
+    if (options_.data_folder.empty()) {
+        own_profile_ = std::make_unique<QWebEngineProfile>();
+    } else {
+        own_profile_ = std::make_unique<QWebEngineProfile>(qt_text(options_.label));
+        own_profile_->setPersistentStoragePath(qt_text(options_.data_folder));
+        own_profile_->setCachePath(qt_text(options_.data_folder) + "/cache");
+    }
+    if (!options_.user_agent.empty())
+        own_profile_->setHttpUserAgent(qt_text(options_.user_agent));
+    auto* page = new Page(context_, options_, own_profile_.get(), view);
+    view->setPage(page);
+    if (!options_.first_script.empty()) {
+        QWebEngineScript script;
+        script.setSourceCode(qt_text(options_.first_script));
+        script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+        script.setWorldId(QWebEngineScript::MainWorld);
+        page->scripts().insert(script);
+    }
+    connect(page, &QWebEnginePage::loadFinished, this, [this] {
+        if (options_.on_loaded)
+            options_.on_loaded();
+    });
+    page->load(QUrl(qt_text(options_.outside_address)));
+}
+
+void WindowFrame::show_in_place()
+{
+    if (options_.position)
+        move(QPointF(options_.position->x, options_.position->y).toPoint());
+    else
+        move(screen()->availableGeometry().center() - rect().center());
+    if (options_.maximized)
+        setWindowState(Qt::WindowMaximized);
+    if (options_.visible)
+        show();
+}
+
+void WindowFrame::destroy_now()
+{
+    hide();
+    deleteLater();
+    if (auto window = window_.lock())
+        window->frame = nullptr;
+    report(WindowEvent::Kind::Destroyed);
+}
+
+void WindowFrame::report(WindowEvent::Kind kind)
+{
+    WindowEvent event{kind, options_.label, {}, {}};
+    context_.on_event(event);
+}
+
+bool WindowFrame::event(QEvent* event)
+{
+    // Something was drawn.
+    if (event->type() == QEvent::UpdateRequest && cuts_clear_areas_ && !std::exchange(cutting_, true))
+        QTimer::singleShot(50, this, [this] {
+            cutting_ = false;
+            cut_clear_areas();
+        });
+    return QWidget::event(event);
+}
+
+void WindowFrame::cut_clear_areas()
+{
+    QPixmap drawn(size() * devicePixelRatioF());
+    drawn.setDevicePixelRatio(devicePixelRatioF());
+    drawn.fill(Qt::transparent);
+    render(&drawn, {}, {}, QWidget::DrawChildren);
+    cut_window(winId(), drawn.mask());
+}
+
+void WindowFrame::closeEvent(QCloseEvent* event)
+{
+    event->ignore();
+    WindowEvent asked{WindowEvent::Kind::CloseRequested, options_.label, {}, {}};
+    context_.on_event(asked);
+    if (!asked.prevent_close)
+        destroy_now();
+}
+
+void WindowFrame::resizeEvent(QResizeEvent*)
+{
+    if (grips_)
+        grips_->place();
+    report(WindowEvent::Kind::Resized);
+}
+
+void WindowFrame::moveEvent(QMoveEvent*)
+{
+    report(WindowEvent::Kind::Moved);
+}
+
+void WindowFrame::changeEvent(QEvent* event)
+{
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::ActivationChange) {
+        report(isActiveWindow() ? WindowEvent::Kind::Focused : WindowEvent::Kind::Unfocused);
+    } else if (event->type() == QEvent::WindowStateChange) {
+        if (grips_)
+            grips_->place();
+        report(WindowEvent::Kind::Resized);
+    }
+}
+
+void WindowFrame::answer_call(int id, std::string command, std::string arguments, bool bytes)
+{
+    auto window = window_.lock();
+    if (!window)
+        return;
+    auto answer = [window, id](bool succeeded) {
+        return [window, id, succeeded](std::string json) {
+            post_to_window_thread([window, id, succeeded, json = std::move(json)] {
+                if (window->frame)
+                    window->frame->bridge->answer(id, succeeded, json);
+            });
+        };
+    };
+    context_.on_call({std::move(command), std::move(arguments), bytes, window, is_own_page(view->url()),
+                      answer(true), answer(false)});
+}
+
+}

@@ -1,0 +1,47 @@
+#include "shell/qt/x11.h"
+
+#include <vector>
+
+#include <QGuiApplication>
+
+#include <X11/extensions/shape.h>
+#include <X11/Xlib.h>
+
+namespace pexlo {
+
+namespace {
+
+// None when the desktop speaks another protocol.
+Display* x11_display()
+{
+    auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    return x11 ? x11->display() : nullptr;
+}
+
+}
+
+bool compositor_runs()
+{
+    auto* display = x11_display();
+    if (!display)
+        return true;
+    auto name = "_NET_WM_CM_S" + std::to_string(DefaultScreen(display));
+    return XGetSelectionOwner(display, XInternAtom(display, name.c_str(), False)) != None;
+}
+
+void cut_window(WId window, const QRegion& region)
+{
+    auto* display = x11_display();
+    if (!display)
+        return;
+    std::vector<XRectangle> parts;
+    for (const auto& part : region)
+        parts.push_back({static_cast<short>(part.x()), static_cast<short>(part.y()),
+                         static_cast<unsigned short>(part.width()),
+                         static_cast<unsigned short>(part.height())});
+    XShapeCombineRectangles(display, window, ShapeBounding, 0, 0, parts.data(),
+                            static_cast<int>(parts.size()), ShapeSet, Unsorted);
+    XFlush(display);
+}
+
+}
