@@ -7,10 +7,13 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "core/app_state.h"
+#include "library/commands.h"
 #include "library/game_names.h"
+#include "library/launchers/known_launchers.h"
 #include "library/launchers/scan.h"
 #include "library/launchers/steam.h"
 #include "library/play/game_program.h"
+#include "library/play/play.h"
 #include "library/store.h"
 #include "library/tracker_loop.h"
 #include "platform/pc_files.h"
@@ -132,6 +135,40 @@ void Library::refresh_pending_uploads()
 {
     auto pending = core_.store->pending_session_count();
     core_.app->sync.lock()->pending = pending;
+}
+
+Result<> make_library(Core& core)
+{
+    auto store = Store::open(core.data_folder / "pexlo.db");
+    if (!store)
+        return said("Could not open the history: " + store.error().message());
+    core.store = std::move(*store);
+    core.library = std::make_shared<Library>(core);
+    core.at_sign_out([&core] {
+        if (auto wiped = core.store->wipe_account_data(); !wiped)
+            log_warning("The account's history was not deleted: {}", wiped.error().message());
+        core.library->refresh_pending_uploads();
+    });
+    core.app->at_settings_change([&core](const Settings& before, const Settings& now) {
+        if (now.detectOtherGames != before.detectOtherGames)
+            core.library->tracker.lock()->set_detect_outside(now.detectOtherGames);
+    });
+    return {};
+}
+
+void begin_library(Core& core)
+{
+    core.run([&core] { TrackerLoop(core).run(); });
+}
+
+void add_library_commands(Commands& commands)
+{
+    add_local_commands(commands);
+    add_play_commands(commands);
+    add_launcher_commands(commands);
+    add_service_commands(commands);
+    add_taste_commands(commands);
+    add_epic_commands(commands);
 }
 
 }

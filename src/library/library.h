@@ -6,15 +6,17 @@
 
 #include "base/guarded.h"
 #include "core/commands.h"
+#include "library/epic_import.h"
 #include "library/tracker.h"
 
 namespace pexlo {
 
 class Library {
 public:
-    explicit Library(Core& core) : tracker(Tracker(core.system)), core_(core) {}
+    explicit Library(Core& core) : tracker(Tracker(core.system)), epic(core), core_(core) {}
 
     Guarded<Tracker> tracker;
+    EpicImport epic;
 
     // Reads the launchers again, and tells the store, the tracker and the page. Takes a while; one at a time.
     void rescan();

@@ -1,0 +1,148 @@
+// Commands about the games of this PC.
+#include <algorithm>
+#include <cmath>
+
+#include "base/argument.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "core/app_state.h"
+#include "library/commands.h"
+#include "library/game_names.h"
+#include "library/launchers/steam.h"
+#include "library/library.h"
+#include "library/play/programs.h"
+#include "library/store.h"
+#include "platform/pc_files.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::size_t longest_key = 160;
+
+LibraryGame library_game(LocalGame game, const std::map<std::string, SteamPlay>& steam)
+{
+    std::optional<std::int64_t> steam_minutes;
+    auto last_played_at = game.last_played_at;
+    if (game.source == GameSource::Steam)
+        if (auto played = steam.find(game.external_id); played != steam.end()) {
+            steam_minutes = played->second.minutes;
+            last_played_at = std::max(last_played_at, played->second.last_played); // none is the earliest
+        }
+    return {.key = std::move(game.key),
+            .source = game.source,
+            .externalId = std::move(game.external_id),
+            .name = std::move(game.name),
+            .installed = game.installed,
+            .minutes = game.minutes,
+            .lastPlayedAt =
+                last_played_at ? std::optional(unix_to_rfc3339_utc(*last_played_at)) : std::nullopt,
+            .pexlo = std::move(game.card),
+            .lookedUp = game.looked_at.has_value(),
+            .foundOutside = game.found_outside,
+            .steamMinutes = steam_minutes,
+            .artUrl = std::move(game.art_url),
+            .earlierMinutes = game.earlier_minutes};
+}
+
+Result<std::vector<LibraryGame>> library_local(Core& core)
+{
+    auto games = TRY(core.store->library_games());
+    core.app->games_added();
+    auto steam = read_steam_local_config(core.system);
+    std::vector<LibraryGame> list;
+    list.reserve(games.size());
+    for (auto& game : games)
+        list.push_back(library_game(std::move(game), steam));
+    return list;
+}
+
+Result<> game_forget(Core& core, std::string key)
+{
+    TRY(check_arg_length(key, longest_key));
+    return core.library->forget_game(key);
+}
+
+Result<> game_set_earlier_hours(Core& core, std::string key, double hours)
+{
+    TRY(check_arg_length(key, longest_key));
+    if (!(hours >= 0 && hours <= 10'000))
+        return rejected(400);
+    TRY(core.store->set_earlier_minutes(key, std::llround(hours * 60)));
+    core.emit_changed("library:changed");
+    return {};
+}
+
+void library_rescan(Core& core)
+{
+    core.library->rescan();
+}
+
+// The name as it is kept: single spaces between its words, at most 60 characters.
+std::string clean_name(std::string_view name)
+{
+    std::string clean;
+    for (auto word : words(name))
+        clean.append(clean.empty() ? "" : " ").append(word);
+    return std::string(first_chars(clean, 60));
+}
+
+Result<> game_add_manual(Core& core, std::string path, std::string name)
+{
+    if (!equal_ignoring_ascii_case(file_extension(path), "exe") || !is_file(*core.system.drives, path))
+        return said("That is not a program on this PC.");
+    ScannedGame game;
+    game.source = GameSource::Manual;
+    game.name = clean_name(name);
+    if (game.name.empty())
+        return said("Give the game a name.");
+    game.external_id = slugify(game.name);
+    if (game.external_id.empty())
+        return said("Give the game a name with letters or digits in it.");
+    game.install_dir = parent_folder(path);
+    game.exe_names = {to_lower(file_name(path))};
+
+    if (!TRY(core.library->add_outside_game(game)))
+        return said("You said that one is not a game. Take it off that list first.");
+    core.library->rescan();
+    core.app->games_added();
+    core.emit_changed("app:changed");
+    return {};
+}
+
+std::vector<RunningProgram> programs_running(Core& core)
+{
+    return running_programs(core.system);
+}
+
+ActivityState activity_state(Core& core)
+{
+    return {core.app->playing.copy(), core.store->recent_games(300).value_or(std::vector<PlayedGame>())};
+}
+
+Result<> activity_show(Core& core, std::string key, bool on)
+{
+    if (!TRY(core.store->set_show_playing(key, on)))
+        return said("That game is not on the list.");
+    auto playing = core.app->playing.copy();
+    if (playing && playing->key == key)
+        core.app->playing_changed();
+    core.emit_changed("app:changed");
+    return {};
+}
+
+}
+
+void add_local_commands(Commands& commands)
+{
+    commands.sync("library_local", {}, library_local);
+    commands.sync("game_forget", {"key"}, game_forget);
+    commands.sync("game_set_earlier_hours", {"key", "hours"}, game_set_earlier_hours);
+    commands.async("library_rescan", {}, library_rescan);
+    commands.async("game_add_manual", {"path", "name"}, game_add_manual);
+    commands.async("programs_running", {}, programs_running);
+    commands.async("activity_state", {}, activity_state);
+    commands.async("activity_show", {"key", "on"}, activity_show);
+}
+
+}

@@ -1,0 +1,93 @@
+#include "library/outside_games.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/fake/fake_platform.h"
+
+namespace pexlo {
+
+namespace {
+
+class OutsideGamesTest : public testing::Test {
+protected:
+    void put(PcPath path, std::string content = "")
+    {
+        ASSERT_TRUE(replace_file(system.drives->to_native(path).value(), content));
+    }
+    std::optional<OutsideGame> played(PcPath program, std::int64_t seconds = 180)
+    {
+        return games.look_at(program, 1000, seconds, true);
+    }
+
+    FakeSystem system;
+    OutsideGames games{system.platform()};
+};
+
+}
+
+TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
+{
+    put("C:\\Eng\\Foo\\Binaries\\Win64\\Foo-Win64-Shipping.exe");
+    put("C:\\Eng\\Bar\\Binaries\\Linux\\Bar.exe");
+    put("C:\\Eng\\Bar\\data.win");
+    put("C:\\Uni\\quiet place\\Quiet.exe");
+    put("C:\\Uni\\quiet place\\Quiet_Data\\x");
+    put("C:\\Deep\\a\\b\\c\\deep.exe");
+    put("C:\\Deep\\a\\b\\c\\d\\deeper.exe");
+    put("C:\\Deep\\game.pck");
+    put("C:\\Rel\\Release\\rel.exe");
+    put("C:\\Rel\\Release\\steam_api64.dll");
+    put("C:\\Games\\loose.exe");
+    put("C:\\Games\\steam_api.dll");
+    put("C:\\Plain\\notes.exe");
+    put("C:\\Windows\\game.exe");
+    put("C:\\Windows\\game.pck");
+    put("C:\\Uni\\quiet place\\chrome.exe");
+
+    struct Case {
+        const char *program, *folder, *name;
+    };
+    for (auto [program, folder, name] : {
+             Case{"C:\\Eng\\Foo\\Binaries\\Win64\\Foo-Win64-Shipping.exe", "C:\\Eng\\Foo", "Foo"},
+             {"C:\\Eng\\Bar\\Binaries\\Linux\\Bar.exe", "C:\\Eng\\Bar", "Bar"},
+             {"C:\\Uni\\quiet place\\Quiet.exe", "C:\\Uni\\quiet place", "Quiet Place"},
+             {"C:\\Deep\\a\\b\\c\\deep.exe", "C:\\Deep", "Deep"},
+             {"C:\\Deep\\a\\b\\c\\d\\deeper.exe", nullptr, nullptr},
+             {"C:\\Rel\\Release\\rel.exe", "C:\\Rel", "Rel"},
+             {"C:\\Games\\loose.exe", nullptr, nullptr},
+             {"C:\\Plain\\notes.exe", nullptr, nullptr},
+             {"C:\\Windows\\game.exe", nullptr, nullptr},
+             {"C:\\Uni\\quiet place\\chrome.exe", nullptr, nullptr},
+         }) {
+        auto found = played(program);
+        ASSERT_EQ(found.has_value(), folder != nullptr) << program;
+        if (found) {
+            EXPECT_EQ(found->folder, folder);
+            EXPECT_EQ(found->name, name);
+        }
+        EXPECT_FALSE(played(program)) << "decided once";
+    }
+}
+
+TEST_F(OutsideGamesTest, ThreeMinutesInFrontOfSomebody)
+{
+    put("C:\\Foo\\foo.exe");
+    put("C:\\Foo\\steam_appid.txt", " 480\n");
+    system.program_file->product_names["C:\\Foo\\foo.exe"] = "Unity Player";
+    EXPECT_FALSE(played("C:\\Foo\\foo.exe", 179));
+    EXPECT_FALSE(games.look_at("C:\\Foo\\foo.exe", 1100, 100, false));
+    auto found = played("c:/foo/foo.exe", 1);
+    // Another spelling of the same path; the fake disk knows only the first.
+    EXPECT_FALSE(found);
+    put("C:\\Bar\\bar.exe");
+    put("C:\\Bar\\steam_appid.txt", " +480\n");
+    system.program_file->product_names["C:\\Bar\\bar.exe"] = "the bar game";
+    found = played("C:\\Bar\\bar.exe");
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->steam_app_id, 480u);
+    EXPECT_EQ(found->name, "The Bar Game");
+    EXPECT_EQ(found->first_seen, 1000);
+    EXPECT_EQ(found->active_secs, 180);
+}
+
+}
