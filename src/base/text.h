@@ -23,6 +23,11 @@ std::string base64url_encode(std::string_view bytes); // without padding
 std::optional<std::string> base64_decode(std::string_view text);
 std::optional<std::string> base64url_decode(std::string_view text); // without padding
 
+constexpr bool is_ascii_alphanumeric(char c)
+{
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+
 // Letters and digits of every script, in order.
 std::string keep_alphanumeric(std::string_view text);
 

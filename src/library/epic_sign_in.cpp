@@ -73,10 +73,6 @@ Address parts_of(std::string_view url)
     return parts;
 }
 
-bool is_ascii_alphanumeric(char c)
-{
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
 }
 
 std::optional<EpicClient> epic_client()
