@@ -15,7 +15,9 @@ std::shared_ptr<Processes> linux_processes(const Path& pc, std::shared_ptr<Drive
 std::shared_ptr<ProgramFile> linux_program_file(std::shared_ptr<Drives> drives);
 std::shared_ptr<SystemFacts> linux_system_facts(std::shared_ptr<Drives> drives);
 std::shared_ptr<Desktop> linux_desktop();
-std::shared_ptr<Opener> linux_opener();
+std::shared_ptr<SingleInstance> linux_single_instance(const Path& folder); // of this user alone
+std::shared_ptr<Opener> linux_opener(const Path& home);
+std::shared_ptr<Autostart> linux_autostart(const Path& home);
 std::shared_ptr<SecretStore> linux_secret_store(const Path& folder); // of the program's own files
 
 }

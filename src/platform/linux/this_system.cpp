@@ -17,6 +17,9 @@ Platform this_system()
     system.program_file = linux_program_file(system.drives);
     system.facts = linux_system_facts(system.drives);
     system.desktop = linux_desktop();
+    system.opener = linux_opener(system.folders->home());
+    system.autostart = linux_autostart(system.folders->home());
+    system.single_instance = linux_single_instance(system.folders->runtime());
     return system;
 }
 

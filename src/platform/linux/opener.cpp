@@ -1,0 +1,66 @@
+#include "platform/opener.h"
+
+#include <gio/gio.h>
+
+#include "base/text.h"
+#include "platform/linux/launch.h"
+#include "platform/linux/services.h"
+
+namespace pexlo {
+
+namespace {
+
+template <class T>
+using GObjectPointer = std::unique_ptr<T, decltype([](T* object) { g_object_unref(object); })>;
+
+// The desktop's file manager, when it speaks the common tongue of file managers.
+bool select_in_file_manager(const Path& file)
+{
+    GObjectPointer<GDBusConnection> session(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    if (!session)
+        return false;
+    std::unique_ptr<char, decltype([](char* text) { g_free(text); })> address(
+        g_filename_to_uri(file.c_str(), nullptr, nullptr));
+    const char* files[] = {address.get(), nullptr};
+    constexpr int patience = 3000; // milliseconds
+    auto* answer = g_dbus_connection_call_sync(session.get(), "org.freedesktop.FileManager1",
+                                               "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1",
+                                               "ShowItems", g_variant_new("(^ass)", files, ""), nullptr,
+                                               G_DBUS_CALL_FLAGS_NONE, patience, nullptr, nullptr);
+    if (answer)
+        g_variant_unref(answer);
+    return answer;
+}
+
+class LinuxOpener final : public Opener {
+public:
+    explicit LinuxOpener(Path home) : home_(std::move(home)) {}
+
+    Result<> open_address(std::string_view url) override { return open(std::string(url)); }
+    Result<> open_folder(const Path& folder) override { return open(folder.string()); }
+    Result<> show_in_folder(const Path& file) override
+    {
+        if (select_in_file_manager(file))
+            return {};
+        return open_folder(file.parent_path());
+    }
+
+private:
+    Result<> open(const std::string& what)
+    {
+        if (!launch("xdg-open", {what}, home_, {}))
+            return said("Pexlo found no program here that opens this.");
+        return {};
+    }
+
+    Path home_;
+};
+
+}
+
+std::shared_ptr<Opener> linux_opener(const Path& home)
+{
+    return std::make_shared<LinuxOpener>(home);
+}
+
+}

@@ -1,0 +1,178 @@
+#include "platform/single_instance.h"
+
+#include <cstring>
+#include <thread>
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "base/clock.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/linux/services.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::size_t most_bytes = 64 * 1024;
+
+class File {
+public:
+    explicit File(int number = -1) : number_(number) {}
+    File(File&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
+    File& operator=(File&& other) noexcept
+    {
+        std::swap(number_, other.number_);
+        return *this;
+    }
+    ~File()
+    {
+        if (number_ >= 0)
+            close(number_);
+    }
+    operator int() const { return number_; }
+
+private:
+    int number_;
+};
+
+bool is_own_user(int connection)
+{
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    return getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == geteuid();
+}
+
+void give_up_after(int connection, int seconds)
+{
+    timeval patience{seconds, 0};
+    setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    setsockopt(connection, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+}
+
+// A lock that ends with its holder, and a socket beside it, in a folder of this user alone.
+class LinuxSingleInstance final : public SingleInstance {
+public:
+    explicit LinuxSingleInstance(const Path& folder)
+    {
+        std::error_code ignored;
+        std::filesystem::create_directories(folder, ignored);
+        folder_ = File(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    }
+    ~LinuxSingleInstance() override { release(); }
+
+    bool claim(const std::vector<std::string>& arguments) override
+    {
+        lock_ = File(openat(folder_, "net.pexlo.desktop.lock", O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        // The other program may be just starting or just ending.
+        SystemClock clock;
+        for (int tries = 0; tries < 200; ++tries) {
+            if (flock(lock_, LOCK_EX | LOCK_NB) == 0) {
+                open_socket();
+                return true;
+            }
+            if (hand_over(arguments))
+                return false;
+            (void)clock.wait(Milliseconds(50));
+        }
+        log_warning("Pexlo is running already and does not answer.");
+        return false;
+    }
+
+    void listen(std::function<void(std::vector<std::string>)> on_later_start) override
+    {
+        listener_ = std::jthread([this, on_later_start = std::move(on_later_start)](const std::stop_token& stop) {
+            while (!stop.stop_requested()) {
+                File connection(accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC));
+                if (connection < 0 || !is_own_user(connection))
+                    continue;
+                give_up_after(connection, 2);
+                if (auto arguments = receive(connection))
+                    on_later_start(std::move(*arguments));
+            }
+        });
+    }
+
+    void release() override
+    {
+        listener_.request_stop();
+        shutdown(socket_, SHUT_RDWR); // ends the waiting for a connection
+        if (listener_.joinable())
+            listener_.join();
+        unlinkat(folder_, socket_name, 0);
+        socket_ = File();
+        lock_ = File();
+    }
+
+private:
+    static constexpr auto socket_name = "net.pexlo.desktop.socket";
+
+    // By way of the open folder: the whole path may be longer than a socket's address.
+    sockaddr_un address() const
+    {
+        sockaddr_un address{.sun_family = AF_UNIX};
+        auto path = fmt::format("/proc/self/fd/{}/{}", static_cast<int>(folder_), socket_name);
+        std::strncpy(address.sun_path, path.c_str(), sizeof address.sun_path - 1);
+        return address;
+    }
+
+    void open_socket()
+    {
+        unlinkat(folder_, socket_name, 0); // of a program that ended without a word
+        socket_ = File(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        auto address = this->address();
+        if (bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 || ::listen(socket_, 8) != 0)
+            log_warning("Later starts of Pexlo cannot reach this one: {}", std::strerror(errno));
+    }
+
+    // Arguments in a row, each ended by a zero byte; one byte says that they arrived.
+    bool hand_over(const std::vector<std::string>& arguments) const
+    {
+        File connection(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        auto address = this->address();
+        if (connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
+            return false;
+        give_up_after(connection, 10);
+        std::string message;
+        for (const auto& argument : arguments)
+            message.append(argument).push_back('\0');
+        char taken = 0;
+        return send(connection, message.data(), message.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(message.size()) &&
+               shutdown(connection, SHUT_WR) == 0 && read(connection, &taken, 1) == 1;
+    }
+
+    static std::optional<std::vector<std::string>> receive(int connection)
+    {
+        std::string message;
+        char part[4096];
+        ssize_t size;
+        while ((size = read(connection, part, sizeof part)) > 0 && message.size() < most_bytes)
+            message.append(part, static_cast<std::size_t>(size));
+        if (size != 0 || send(connection, "", 1, MSG_NOSIGNAL) != 1)
+            return std::nullopt;
+        std::vector<std::string> arguments;
+        for (auto argument : split(message, '\0'))
+            arguments.emplace_back(argument);
+        if (!arguments.empty())
+            arguments.pop_back(); // what follows the last zero byte
+        return arguments;
+    }
+
+    File folder_, lock_, socket_;
+    std::jthread listener_;
+};
+
+}
+
+std::shared_ptr<SingleInstance> linux_single_instance(const Path& folder)
+{
+    return std::make_shared<LinuxSingleInstance>(folder);
+}
+
+}
