@@ -17,6 +17,7 @@ export { default as Slider } from "./Slider.vue";
 export { default as Stars } from "./Stars.vue";
 export { default as Switch } from "./Switch.vue";
 export { default as Tabs } from "./Tabs.vue";
+export { default as TextArea } from "./TextArea.vue";
 export { default as TextField } from "./TextField.vue";
 export { default as Toast } from "./Toast.vue";
 export { default as VirtualGrid } from "./VirtualGrid.vue";

@@ -1,6 +1,6 @@
 // The state of the program as the native side tells it: who is signed in, the settings, the game being played.
 
-import { computed, reactive } from "vue";
+import { computed, reactive, ref } from "vue";
 import { invoke, type AppState, type Plan, type SettingsChange } from "@/bridge";
 import { errorText } from "./errors";
 import { tellFailure } from "./notices";
@@ -54,17 +54,17 @@ export async function changeSettings(change: SettingsChange) {
     }
 }
 
-let installing = false;
+/** The update is being installed: the program closes and opens again by itself. */
+export const updating = ref(false);
 
 export async function installUpdate() {
-    if (installing) return;
-    installing = true;
+    if (updating.value) return;
+    updating.value = true;
     await new Promise((resolve) => setTimeout(resolve, 900)); // long enough to read that it begins
     try {
         await invoke("update_install");
     } catch (failure) {
+        updating.value = false;
         tellFailure(failure, "Could not install the update.");
-    } finally {
-        installing = false;
     }
 }

@@ -7,7 +7,7 @@ export const programAnswers: DemoAnswers = {
     take_open_request: () => null,
     community_take_open: () => null,
     community_take_invite: () => null,
-    premium_overview: () => ({ active: demoState === "full", plan: "PLUS", until: "2027-06-01T00:00:00Z", source: null, plans: [], qualifies: [] }),
+    premium_overview: () => ({ active: demoState === "full", plan: "PLUS", until: "2027-06-01T00:00:00Z", source: null, plans: [] }),
     open_on_pexlo: () => null,
     notification_style_set: () => null,
     notification_test: () => null,

@@ -81,10 +81,8 @@ export interface PersonProfile {
 export interface PersonOverview {
     games: number;
     minutes: number;
-    completed: number;
-    rated: number;
-    averageRating: number | null;
-    mostPlayed: (GameCard & { theirMinutes: number; theirRating: number | null })[];
+    ratings: number;
+    favourites: GameCard[];
 }
 
 export interface CommonGame extends FriendGame {
@@ -101,8 +99,14 @@ export interface PremiumOverview {
     plan: Plan;
     until: string | null;
     source: string | null;
-    plans: { id: Plan; name: string }[];
-    qualifies: unknown[];
+    plans: PremiumPlan[];
+}
+
+export interface PremiumPlan {
+    plan: Plan;
+    name: string;
+    price: string;
+    points: string[];
 }
 
 export interface Wishlist {

@@ -1,7 +1,9 @@
 // Which games of the library show, and in which order.
 
-import { reactive, watch } from "vue";
+import { computed, ref } from "vue";
 import type { GameSource } from "@/bridge";
+import { choice, readRecord, type Values } from "@/prefs/fields";
+import { storedRecord } from "@/prefs/stored";
 import { SOURCES, type Entry } from "./entries";
 
 export const ORDERS = [
@@ -20,55 +22,32 @@ export const SHOWS = [
 /** Launchers only: what comes from the service itself is no choice. */
 export const PLATFORMS = SOURCES.filter(({ id }) => id !== "PEXLO") as { id: GameSource; label: string }[];
 
-export interface Filter {
-    order: (typeof ORDERS)[number]["id"];
-    show: (typeof SHOWS)[number]["id"];
-    platform: GameSource | "ALL";
-    query: string;
-}
+const FIELDS = {
+    order: choice("recent", "most", "name"),
+    show: choice("all", "played", "unrated", "missing"),
+    platform: choice("ALL", ...PLATFORMS.map(({ id }) => id)),
+};
 
-const KEY = "pexlo.library.filter";
+export type Choices = Values<typeof FIELDS>;
+export type Filter = Choices & { query: string };
 
-export const NO_FILTER: Filter = { order: "recent", show: "all", platform: "ALL", query: "" };
+export const readChoices = (value: unknown): Choices => readRecord(FIELDS, value);
 
-export function sanitiseFilter(value: unknown): Filter {
-    const from = (typeof value === "object" && value !== null ? value : {}) as Partial<Record<keyof Filter, unknown>>;
-    const known = <T extends string>(choices: readonly { id: T }[], chosen: unknown, initial: T) =>
-        choices.find(({ id }) => id === chosen)?.id ?? initial;
-    return {
-        order: known(ORDERS, from.order, "recent"),
-        show: known(SHOWS, from.show, "all"),
-        platform: known<Filter["platform"]>(PLATFORMS, from.platform, "ALL"),
-        query: "",
-    };
-}
+/** What the user has chosen, kept for next time; the text they look for is not. */
+export const choices = storedRecord("pexlo.library.filter", readChoices);
+export const query = ref("");
+export const filter = computed<Filter>(() => ({ ...choices, query: query.value }));
 
-export const filter = reactive(stored());
-
-watch(
-    () => [filter.order, filter.platform, filter.show],
-    ([order, platform, show]) => {
-        try {
-            localStorage.setItem(KEY, JSON.stringify({ order, platform, show }));
-        } catch {
-            // It holds until the window closes.
-        }
-    },
-);
-
-function stored() {
-    try {
-        return sanitiseFilter(JSON.parse(localStorage.getItem(KEY) ?? "null"));
-    } catch {
-        return sanitiseFilter(null);
-    }
+export function resetFilter() {
+    Object.assign(choices, readChoices(null));
+    query.value = "";
 }
 
 export function isFiltered({ show, platform, query }: Filter) {
     return show !== "all" || platform !== "ALL" || query.trim() !== "";
 }
 
-export function filterEntries(entries: Entry[], { show, platform, query }: Filter) {
+export function filterEntries(entries: Entry[], { show, platform, query }: Omit<Filter, "order">) {
     const text = query.trim().toLowerCase();
     return entries.filter(
         (entry) => shows(entry, show) && comesFrom(entry, platform) && (!text || entry.title.toLowerCase().includes(text)),

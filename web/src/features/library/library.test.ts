@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import type { GameCard, LibraryGame, ShopRow } from "@/bridge";
 import { mergeLibrary } from "./entries";
-import { filterEntries, NO_FILTER, sanitiseFilter, sortEntries } from "./filter";
+import { filterEntries, readChoices, sortEntries } from "./filter";
 
 const card = (slug: string, more: Partial<GameCard> = {}): GameCard => ({
     slug,
@@ -117,7 +117,7 @@ it("filters and sorts", () => {
         [],
         [],
     );
-    const titles = (change: object) => filterEntries(all, { ...NO_FILTER, ...change }).map(({ title }) => title);
+    const titles = (change: object) => filterEntries(all, { ...readChoices(null), query: "", ...change }).map(({ title }) => title);
     expect(titles({ query: " BETA " })).toEqual(["Beta 10", "beta 9"]);
     expect(titles({ show: "unrated" })).toEqual(["Beta 10"]);
     expect(titles({ show: "missing" })).toEqual(["Alpha"]);
@@ -130,10 +130,5 @@ it("filters and sorts", () => {
 });
 
 it("reads a stored filter soundly", () => {
-    expect(sanitiseFilter({ order: "name", platform: "ITCH", show: "played", query: "x" })).toEqual({
-        order: "name",
-        platform: "ALL",
-        show: "played",
-        query: "",
-    });
+    expect(readChoices({ order: "name", platform: "ITCH", show: "played", query: "x" })).toEqual({ order: "name", platform: "ALL", show: "played" });
 });

@@ -1,0 +1,75 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { barriers, useBrowser } from "../../../tests/page";
+
+const open = useBrowser();
+
+const places = (page: Page) => page.getByRole("navigation", { name: "Places" });
+
+const VIEWS: [name: string, address: string, show: (page: Page) => Promise<unknown>][] = [
+    ["the library", "", (page) => page.getByRole("heading", { name: "Downloaded" }).waitFor()],
+    ["the library's filter", "", (page) => page.getByRole("button", { name: "Sort and filter" }).click()],
+    ["an empty library", "?demo=empty", (page) => page.getByText("Nothing here").waitFor()],
+    [
+        "a game",
+        "",
+        async (page) => {
+            await page.getByRole("region", { name: "Played last" }).getByRole("heading").getByRole("button").click();
+            await page.getByRole("heading", { name: "Game DNA" }).waitFor();
+        },
+    ],
+    ["friends", "", (page) => places(page).getByRole("button", { name: /Friends/ }).click()],
+    [
+        "a search",
+        "",
+        async (page) => {
+            await page.getByRole("searchbox", { name: "Search games and places" }).fill("or");
+            await page.getByRole("heading", { name: "All games" }).waitFor();
+        },
+    ],
+    ["all places", "", (page) => page.keyboard.press("Control+.")],
+    ["the rating prompt", "?window=rate", (page) => page.getByRole("slider").waitFor()],
+    ["a friend's toast", "?window=toast", (page) => page.getByText("started playing").waitFor()],
+];
+
+it.each(VIEWS)("%s shuts nobody out", async (_name, address, show) => {
+    const page = await open(address);
+    await page.locator("#app main, #app [role=status]").first().waitFor();
+    await show(page);
+    await page.waitForFunction(() => document.getAnimations().every(({ playState, effect }) => playState !== "running" || effect?.getTiming().iterations === Infinity));
+    expect(await barriers(page)).toEqual([]);
+});
+
+it("is a place of its own for the keyboard: arrange the sidebar, go back and forth", async () => {
+    const page = await open();
+    const friends = places(page).getByRole("button", { name: /Friends/ });
+    await friends.focus();
+    await page.keyboard.press("Shift+F10");
+    await page.getByRole("menuitem", { name: "Move up" }).press("Enter");
+    expect(await places(page).getByRole("button").first().textContent()).toContain("Friends");
+
+    await friends.press("Enter");
+    await page.getByRole("heading", { name: "Playing now" }).waitFor();
+    await page.keyboard.press("Alt+ArrowLeft");
+    await page.getByRole("heading", { name: "Library", level: 1 }).waitFor();
+    await page.reload();
+    await page.getByRole("heading", { name: "Library", level: 1 }).waitFor();
+    expect(await places(page).getByRole("button").first().textContent()).toContain("Friends");
+});
+
+it("makes a folder of two places by dragging one on the other", async () => {
+    const page = await open();
+    const [library, friends] = [places(page).getByRole("button", { name: "Library" }), places(page).getByRole("button", { name: /Friends/ })];
+    await library.waitFor();
+    const [from, to] = [(await library.boundingBox())!, (await friends.boundingBox())!];
+    await page.mouse.move(from.x + 30, from.y + 30);
+    await page.mouse.down();
+    await places(page).locator(".lifted").waitFor();
+    await page.mouse.move(to.x + 30, to.y + to.height / 2, { steps: 4 });
+    await places(page).locator(".armed").waitFor();
+    await page.mouse.up();
+    await page.getByRole("textbox", { name: "Name" }).fill("Evenings");
+    await page.keyboard.press("Enter");
+    await places(page).getByRole("button", { name: "Evenings" }).click();
+    await places(page).getByRole("button", { name: "Library" }).waitFor();
+});

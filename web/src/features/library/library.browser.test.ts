@@ -1,0 +1,64 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { useBrowser } from "../../../tests/page";
+
+const open = useBrowser();
+const downloaded = (page: Page) => page.getByRole("list", { name: "Downloaded" });
+
+it("finds, opens, plays, rates and stops a game by keyboard alone", async () => {
+    const page = await open();
+    await page.getByRole("textbox", { name: "Find in the library" }).fill("saltglass");
+    const tile = downloaded(page).getByRole("button", { name: /^Saltglass Harbor/ });
+    await tile.focus();
+    await page.keyboard.press("Enter");
+    const play = page.getByRole("button", { name: "Play now" });
+    await play.focus();
+    await page.keyboard.press("Enter");
+    await page.getByText("Playing now").waitFor();
+
+    const stars = page.getByRole("slider", { name: "Your rating" });
+    await stars.focus();
+    for (const key of ["End", "ArrowLeft", "Enter"]) await page.keyboard.press(key);
+    await page.getByText("Rated", { exact: true }).waitFor();
+    expect(await stars.getAttribute("aria-valuetext")).toBe("4.5 stars");
+
+    await page.getByRole("button", { name: "Stop" }).focus();
+    await page.keyboard.press("Enter");
+    await page.getByRole("button", { name: "Close the game" }).focus();
+    await page.keyboard.press("Enter");
+    await play.waitFor();
+});
+
+it("draws only what is seen of 5,000 games, and the arrow keys reach the others", async () => {
+    const page = await open("?demo=huge");
+    await downloaded(page).getByRole("button").first().focus();
+    expect(await page.locator("[data-cell]").count()).toBeLessThan(80);
+    for (let row = 0; row < 8; row++) await page.keyboard.press("ArrowDown");
+    const focused = page.locator("[data-cell]:focus-within");
+    const columns = Number(await focused.getAttribute("data-cell")) / 8;
+    expect(columns).toBeGreaterThan(2);
+    expect(Number.isInteger(columns)).toBe(true);
+    const { y, height } = (await focused.boundingBox())!;
+    expect(y >= 0 && y + height <= 800).toBe(true);
+
+    await page.keyboard.press("End");
+    await page.getByRole("button", { name: /^Show more · [\d,.]+ left/ }).first().press("Enter");
+    await page.keyboard.press("Shift+Tab");
+    expect(Number(await focused.getAttribute("data-cell"))).toBe(119);
+    await page.keyboard.press("ArrowRight");
+    expect(Number(await focused.getAttribute("data-cell"))).toBe(120);
+});
+
+it("keeps the choice of what shows for next time", async () => {
+    const page = await open();
+    await page.getByRole("button", { name: "Sort and filter" }).click();
+    await page.getByRole("radio", { name: "Steam" }).check();
+    await page.getByRole("radio", { name: "A to Z" }).check();
+    await page.keyboard.press("Escape");
+    const first = downloaded(page).getByRole("listitem").first();
+    expect(await first.textContent()).toContain("Clockwork Orchard");
+    await page.reload();
+    expect(await first.textContent()).toContain("Clockwork Orchard");
+    await page.getByRole("button", { name: "Steam: take off" }).click();
+    expect(await first.textContent()).toContain("Bright Little Robots");
+});

@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { AppState, GameCard, LibraryGame } from "@/bridge";
+import { fakeNative } from "../../tests/native";
+
+const app = (more: object = {}) => ({ paired: true, settings: { closeToTray: true, onboarded: true }, epic: { importedAt: null, games: 0 }, ...more }) as AppState;
+const hill = { slug: "hill", title: "The Hill", yourRating: 6, status: "PLAYED" } as GameCard;
+
+const native = fakeNative({
+    app_state: () => app(),
+    library_local: () => [{ key: "STEAM:1", pexlo: hill } as LibraryGame],
+    library_pexlo: () => [hill],
+    friends_activity: () => ({ now: [], recent: [], members: [{ username: "mika" }] }),
+    message_inbox: () => ({
+        items: [
+            { with: { username: "mika" }, unread: 2, request: false },
+            { with: { username: "stranger" }, unread: 1, request: true },
+        ],
+    }),
+    module_installed: () => [],
+    shop_rows: () => [],
+    premium_overview: () => ({ active: true, plan: "MAX" }),
+    notifications_unread: () => ({ unread: 3 }),
+});
+const store = await import("./index");
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+const settle = () => vi.advanceTimersByTimeAsync(1);
+
+it.each([
+    ["said: That file could not be opened.", "That file could not be opened."],
+    ["rejected:409", "Something went wrong on the server. Try again in a moment."],
+    ["rejected:415", "That file is too big to show here. Save it instead."],
+    ["offline", "Pexlo could not be reached. Check the connection."],
+    ["Command x Not Allowed by ACL", "This part of Pexlo may not do that yet. It works after the next update."],
+    ["epic:refused:429", "Epic asked for a pause. Try again in a few minutes."],
+    ["epic:refused:503", expect.stringMatching(/^Epic refused the request \(503\)\. /)],
+    ["epic:other", expect.stringMatching(/^Epic refused the request\. /)],
+])("the failure %s reads well", (failure, sentence) => {
+    expect(store.errorText(failure)).toEqual(sentence);
+});
+
+it("walks back and forth, and takes the same place once", () => {
+    store.go("friends");
+    store.openGame({ slug: "hill", title: "The Hill" });
+    store.openGame({ slug: "hill", title: "The Hill" });
+    store.search("oak");
+    store.search("oaks");
+    store.goBack();
+    expect(store.place.value).toMatchObject({ view: "friends", open: { slug: "hill" } });
+    store.goBack();
+    expect(store.place.value).toEqual({ view: "friends", open: null });
+    store.goForward();
+    store.go("library");
+    expect([store.canGoForward.value, store.query.value]).toEqual([false, "oaks"]);
+    store.forgetTrail();
+});
+
+describe("signed in", () => {
+    it("knows the account, and forgets everything of it when it is signed out", async () => {
+        await store.startStore();
+        await settle();
+        expect(store.program).toMatchObject({ ready: true, plan: "MAX" });
+        expect([...store.unread.value]).toEqual([["mika", 2]]);
+        expect([store.library.shelf.length, store.bell.unread, store.friends.members.length]).toEqual([1, 3, 1]);
+        localStorage.setItem("pexlo.chat.mika", "[]");
+        localStorage.setItem("pexlo.chat.recent", "[]");
+
+        native.answers.app_state = () => app({ paired: false });
+        native.emit("app:changed");
+        await settle();
+        expect(store.program.plan).toBe("FREE");
+        expect([store.library.shelf, store.chats.items, store.friends.members, store.bell.unread]).toEqual([[], [], [], 0]);
+        expect([localStorage.getItem("pexlo.chat.mika"), localStorage.getItem("pexlo.chat.recent")]).toEqual([null, "[]"]);
+
+        native.answers.app_state = () => app();
+        native.emit("app:changed");
+        await settle();
+        expect([store.library.shelf.length, store.friends.members.length]).toEqual([1, 1]);
+    });
+
+    it("opens the game or the person that something outside asked for", async () => {
+        native.answers.take_open_request = () => ["@mika", ""];
+        native.emit("open:game");
+        await settle();
+        expect(store.place.value.view).toBe("person:mika");
+        native.answers.take_open_request = () => ["hill", "The Hill"];
+        native.emit("open:game");
+        await settle();
+        expect(store.place.value.open).toEqual({ slug: "hill", key: null, title: "The Hill" });
+    });
+
+    it("shows a rating at once and takes back what the service refuses", async () => {
+        native.answers.rate_game = () => {
+            throw "offline";
+        };
+        const rating = store.rate("hill", 9);
+        const ratings = () => [store.library.local[0]!.pexlo!.yourRating, store.library.shelf[0]!.yourRating];
+        expect(ratings()).toEqual([9, 9]);
+        expect(await rating).toBe(false);
+        expect(ratings()).toEqual([6, 6]);
+        expect(store.notice.value).toEqual({ text: "Could not save that rating. Pexlo could not be reached. Check the connection.", error: true });
+    });
+
+    it("keeps a setting only when it was saved, and the first steps until then", async () => {
+        native.answers.settings_set = () => {
+            throw "said:The disk is full.";
+        };
+        const saving = store.changeSettings({ closeToTray: false, onboarded: false });
+        expect(store.settings.value).toMatchObject({ closeToTray: false, onboarded: true });
+        expect(await saving).toBe(false);
+        expect(store.settings.value).toMatchObject({ closeToTray: true, onboarded: true });
+        expect(store.notice.value?.text).toBe("Could not save that. The disk is full.");
+    });
+
+    it("explains the import from Epic Games before the first one only", async () => {
+        native.calls.length = 0;
+        await store.importEpic();
+        expect([store.explainingEpic.value, native.calls]).toEqual([true, []]);
+        await store.epicUnderstood();
+        await store.importEpic();
+        expect([store.explainingEpic.value, native.calls]).toEqual([false, [["epic_login"], ["epic_login"]]]);
+    });
+});
+
+it("hides a notice after its time, which a new one starts again", async () => {
+    store.tell("Saved");
+    await vi.advanceTimersByTimeAsync(2000);
+    store.tellError("No.");
+    await vi.advanceTimersByTimeAsync(5900);
+    expect(store.notice.value?.text).toBe("No.");
+    await vi.advanceTimersByTimeAsync(200);
+    expect(store.notice.value).toBeNull();
+});
