@@ -43,6 +43,11 @@ struct SignedText {
     RECORD_CITED(SignedText, "Wrapped", e, p, s)
 };
 
+// Why something could not be sealed or opened: said(spelling(SealError::Signature)).
+enum class SealError { Random, Unknown, Signature, Content };
+SPELLINGS(SealError, "Windows could not make random numbers.", "That is not a message this program can read.",
+          "The signature does not match.", "It could not be decrypted.")
+
 // ---- Published by the service ----
 
 struct E2eIdentity {

@@ -1,6 +1,7 @@
-// A library of 5,000 games, written and read: as records, and by the JSON library alone for the same text.
+#include <ctime>
 
 #include <benchmark/benchmark.h>
+#include <fmt/format.h>
 
 #include "records/games.h"
 
@@ -36,39 +37,38 @@ std::vector<LibraryGame> library()
     return games;
 }
 
-void records_write(benchmark::State& state)
+// Half as long again as the JSON library alone takes for the same text.
+template <class Work>
+std::string limit(Work work)
+{
+    double best = 1e9;
+    for (int i = 0; i < 10; ++i) {
+        auto start = std::clock();
+        benchmark::DoNotOptimize(work());
+        best = std::min(best, 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
+    }
+    return fmt::format("limit {:.1f} ms", best * 1.5);
+}
+
+void write_library_of_5000_games(benchmark::State& state)
 {
     auto games = library();
     for (auto _ : state)
         benchmark::DoNotOptimize(to_json(games));
+    static const auto label = limit([value = json::parse(to_json(games))] { return value.dump(); });
+    state.SetLabel(label);
 }
-BENCHMARK(records_write)->Unit(benchmark::kMillisecond);
+BENCHMARK(write_library_of_5000_games)->Unit(benchmark::kMillisecond);
 
-void library_alone_write(benchmark::State& state)
-{
-    auto value = json::parse(to_json(library()));
-    for (auto _ : state)
-        benchmark::DoNotOptimize(value.dump());
-}
-BENCHMARK(library_alone_write)->Unit(benchmark::kMillisecond);
-
-void records_read(benchmark::State& state)
+void read_library_of_5000_games(benchmark::State& state)
 {
     auto text = to_json(library());
     for (auto _ : state)
         benchmark::DoNotOptimize(from_json<std::vector<LibraryGame>>(std::string_view(text)));
-    state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * text.size()));
+    static const auto label = limit([&text] { return json::parse(text); });
+    state.SetLabel(label);
 }
-BENCHMARK(records_read)->Unit(benchmark::kMillisecond);
-
-void library_alone_read(benchmark::State& state)
-{
-    auto text = to_json(library());
-    for (auto _ : state)
-        benchmark::DoNotOptimize(json::parse(text));
-    state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * text.size()));
-}
-BENCHMARK(library_alone_read)->Unit(benchmark::kMillisecond);
+BENCHMARK(read_library_of_5000_games)->Unit(benchmark::kMillisecond);
 
 }
 

@@ -1,0 +1,15 @@
+#include "base/digest.h"
+
+#include <openssl/sha.h>
+
+namespace pexlo {
+
+Bytes sha256(std::string_view bytes)
+{
+    Bytes digest(SHA256_DIGEST_LENGTH, '\0');
+    SHA256(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
+           reinterpret_cast<unsigned char*>(digest.data()));
+    return digest;
+}
+
+}
