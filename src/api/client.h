@@ -1,13 +1,14 @@
-// The client of the Pexlo service. A request is a value; sending it gives a value back or one of the errors
-// that the page understands:
+// The client of the Pexlo service. A request is a value; sending it gives a value or an error for the page:
 //
 //     auto facts = TRY(core.api->fetch<GameFacts>({.path = "/game", .query = {{"source", source}}}));
 //     TRY(core.api->send({.method = "PUT", .path = "/app/remote/allowed", .body = {{"allowed", true}}}));
 //
-// offline(): no answer, or the service is busy or broken. unpaired(): it no longer accepts this PC's session,
-// and the client has begun to sign out. rejected(status): it refused; 502 also when its answer does not read.
-// said(sentence): it refused and explained why. Nothing is sent twice: whoever wants another attempt asks
-// again.
+// offline()         no answer, or the service is busy or broken
+// unpaired()        it no longer accepts this PC's session; the client has begun to sign out
+// rejected(status)  it refused; 502 also when its answer does not read
+// said(sentence)    it refused and explained why
+//
+// Nothing is sent twice: whoever wants another attempt asks again.
 #pragma once
 
 #include <functional>
@@ -106,8 +107,8 @@ Result<> classify(const HttpAnswer& answer, std::span<const int> explained = {})
 
 // ---------------------------------------------------------------------------------------------------------------
 
-// As explained requests read their answers: bytes that are no text become U+FFFD, no content is null, and of
-// a repeated key the last occurrence counts.
+// As explained requests read their answers: what is no text becomes U+FFFD, no content is null, and of a
+// repeated key the last occurrence counts.
 Result<json> read_leniently(std::string_view body);
 
 template <class T>

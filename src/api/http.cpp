@@ -24,8 +24,7 @@ bool has_control_character(std::string_view text)
     return std::ranges::any_of(text, [](unsigned char c) { return (c < 0x20 && c != '\t') || c == 0x7f; });
 }
 
-// A request on its way. The asking thread and the connections' thread share it, so that either may leave
-// first.
+// A request on its way. Shared by the asking thread and the connections' thread: either may leave first.
 class Transfer {
 public:
     Transfer(HttpRequest the_request, const std::string& user_agent) : request(std::move(the_request))
@@ -50,15 +49,9 @@ public:
             set(CURLOPT_CAINFO, request.trusted_certificates.c_str());
         set_method();
         set(CURLOPT_HTTPHEADER, headers_);
-        set(
-            CURLOPT_HEADERFUNCTION, +[](char* data, std::size_t size, std::size_t count, Transfer* self) {
-                return self->take_header({data, size * count}) ? size * count : 0;
-            });
+        set(CURLOPT_HEADERFUNCTION, hand_on<&Transfer::take_header>);
         set(CURLOPT_HEADERDATA, this);
-        set(
-            CURLOPT_WRITEFUNCTION, +[](char* data, std::size_t size, std::size_t count, Transfer* self) {
-                return self->take_body({data, size * count}) ? size * count : 0;
-            });
+        set(CURLOPT_WRITEFUNCTION, hand_on<&Transfer::take_body>);
         set(CURLOPT_WRITEDATA, this);
         set(CURLOPT_PRIVATE, this);
     }
@@ -126,6 +119,12 @@ private:
                 add_header("Content-Type:"); // Or it would be a form.
         }
         set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    }
+
+    template <auto take>
+    static std::size_t hand_on(char* data, std::size_t size, std::size_t count, Transfer* self)
+    {
+        return (self->*take)({data, size * count}) ? size * count : 0; // 0 ends the transfer
     }
 
     bool take_header(std::string_view line)
@@ -204,7 +203,6 @@ public:
             curl_multi_wakeup(multi_);
         }
         thread_.join();
-        curl_multi_cleanup(multi_);
     }
 
     std::optional<HttpAnswer> send(HttpRequest request) override
@@ -292,6 +290,7 @@ private:
         }
         while (!running_.empty())
             finish(running_.back()->handle, CURLE_ABORTED_BY_CALLBACK);
+        curl_multi_cleanup(multi_);
     }
 
     void start(TransferPtr transfer)

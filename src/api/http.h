@@ -22,11 +22,10 @@ struct HttpRequest {
     NamedTexts headers;
     std::string body;
     Milliseconds connect_time_out = Seconds(10);
-    Milliseconds time_out = Seconds(20); // until the whole answer is there
-    std::size_t most_bytes =
-        std::numeric_limits<std::size_t>::max(); // a longer answer is not read to its end
-    // While the answer arrives, on the asking thread: how many bytes came, how many were announced (0:
-    // unknown). False ends the request.
+    Milliseconds time_out = Seconds(20);                              // until the whole answer is there
+    std::size_t most_bytes = std::numeric_limits<std::size_t>::max(); // a longer answer is not read on
+    // Called on the asking thread while the answer arrives, with the bytes that came and those announced (0
+    // when unknown). False ends the request.
     std::function<bool(std::size_t received, std::size_t announced)> on_progress;
     std::string trusted_certificates; // a file; empty: the system's
 };

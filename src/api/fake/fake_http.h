@@ -1,5 +1,4 @@
-// A service without a network: features are tested against it. It answers what the test laid down and notes
-// what it was asked.
+// A service without a network, for tests of features: it answers what was laid down and notes what was asked.
 #pragma once
 
 #include <condition_variable>
@@ -16,8 +15,8 @@ public:
 
     using Answering = std::function<std::optional<HttpAnswer>(const HttpRequest&)>;
 
-    // For a request such as "GET /app/library": the path below the service's two interfaces, without its
-    // query. It stays until another one is laid down. What nobody laid down is 404.
+    // For a request such as "GET /app/library", its query left off. Holds until another answer is laid down;
+    // a request without one is 404.
     void answer(std::string request, Answering answering);
     void answer(std::string request, std::string body, int status = 200);
     // Without an answer until the test lays one down (or the program stops): a long-poll, a slow service.
