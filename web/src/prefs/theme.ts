@@ -54,11 +54,13 @@ export function applyTheme(root: HTMLElement, appearance: Prefs["appearance"], h
 
     if (!palette) {
         root.style.removeProperty("color-scheme");
+        root.dataset.scheme = "dark";
         if (appearance.online) setAll(root, onlineVariables(appearance.online));
         return;
     }
     setAll(root, themeVariables(palette, appearance.online ?? chosen.online, highContrast));
-    root.style.setProperty("color-scheme", luminance(palette.page) > 0.4 ? "light" : "dark");
+    root.dataset.scheme = luminance(palette.page) > 0.4 ? "light" : "dark";
+    root.style.setProperty("color-scheme", root.dataset.scheme);
 }
 
 /** The variables for the servers' views, to be set on their own element; none when they look like the rest. */

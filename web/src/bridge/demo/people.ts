@@ -26,7 +26,7 @@ const person = (username: string, displayName: string, more: Partial<DemoPerson>
     ...more,
 });
 
-export const ME = person("robin", "Robin Vale", { status: "online" });
+export const ME = person("robin", "Robin Ashdown", { status: "online" });
 
 export const PEOPLE: DemoPerson[] = [
     person("mika", "Mika Sørensen", { status: "online", playing: ["Thornwake", 74], says: "the fox lied AGAIN", unread: 2 }),

@@ -1,7 +1,6 @@
 // What the service answers and the native side hands on unread: only the page knows these fields.
 
 import type { ActivityItem, FriendGame } from "./friends";
-import type { GameCard } from "./library";
 
 export interface Account {
     username: string;
@@ -82,7 +81,7 @@ export interface PersonOverview {
     games: number;
     minutes: number;
     ratings: number;
-    favourites: GameCard[];
+    favourites: FriendGame[];
 }
 
 export interface CommonGame extends FriendGame {
