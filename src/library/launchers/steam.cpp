@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::size_t largest_manifest = 16u << 20, largest_config = 64u << 20, largest_appinfo = 256u << 20;
 constexpr std::int64_t most_minutes = 100LL * 365 * 24 * 60; // more than that is no play time
-constexpr std::uint32_t fully_installed = 4; // among an app's state flags
+constexpr std::uint32_t fully_installed = 4;                 // among an app's state flags
 
 constexpr std::uint32_t tools[] = {228980, 250820, 1070560, 1391110, 1493710, 1628350, 2180100,
                                    431960, 629520, 1905180, 993090,  431730,  365670,  280680};
