@@ -1,0 +1,77 @@
+// What others see of the user, and what the program does by itself.
+
+import { prefs } from "@/prefs";
+import { PREFS } from "@/prefs/record";
+import { programToggle, settingsOf, type SettingsSection } from "../setting";
+
+const privacySettings = settingsOf(PREFS.privacy, () => prefs.privacy);
+const screenSettings = settingsOf(PREFS.screen, () => prefs.screen);
+const developerSettings = settingsOf(PREFS.developer, () => prefs.developer);
+
+export const privacy: SettingsSection[] = [
+    {
+        title: "What friends see",
+        settings: [
+            programToggle("sharePresence", "Show my friends what I am playing", {
+                about: "They see the game as it starts, whether you are online, and the game you played last. Switching it off removes all of it.",
+            }),
+            privacySettings.toggle("voiceActivity", "Show that I am in a voice channel"),
+            privacySettings.toggle("shareActivity", "Show that I am sharing my screen"),
+            programToggle("discordPresence", "Show the game in Discord", { about: "While Discord runs on this PC." }),
+        ],
+    },
+    {
+        title: "This PC",
+        settings: [
+            programToggle("phoneRemote", "Let my phone control this PC", {
+                about: "Pexlo on your phone can then start and stop games here. Every request is signed with your keys.",
+            }),
+            programToggle("vaultFill", "Fill in passwords", {
+                about: "Offers your logins from the Password Vault where a browser or a launcher asks for them.",
+            }),
+        ],
+    },
+];
+
+export const start: SettingsSection = {
+    settings: [
+        programToggle("launchAtStartup", "Start with the PC", { about: "Quietly, in the tray, so that your games are counted from the first minute." }),
+        programToggle("closeToTray", "Keep running when the window closes", { about: "Pexlo stays in the tray. Quit it from there." }),
+    ],
+};
+
+export const play: SettingsSection = {
+    settings: [
+        programToggle("detectOtherGames", "Find games that no launcher installed", {
+            about: "A program you have used for a few minutes is added when the files beside it are the ones games carry.",
+        }),
+        programToggle("ratePrompts", "Ask me to rate a game", { about: "A small card after a longer session, at most once for each game." }),
+    ],
+};
+
+export const screen: SettingsSection[] = [
+    {
+        settings: [
+            screenSettings.toggle("previews", "Show previews", { about: "Moving pictures of what others share, before you join." }),
+            screenSettings.toggle("leaveVoiceOut", "Leave voices out of the shared sound", { about: "The others don’t hear themselves again." }),
+            screenSettings.toggle("followClicks", "Follow my clicks", { about: "Sharpens the picture for a moment where you press." }),
+            screenSettings.toggle("attenuate", "Lower the shared sound while somebody speaks"),
+            screenSettings.slider("attenuation", "How much lower", { step: 5, unit: " %", idle: () => !prefs.screen.attenuate }),
+        ],
+    },
+    {
+        title: "When something is wrong",
+        settings: [
+            screenSettings.toggle("compatible", "Compatible pictures", { about: "Slower, for graphics cards that show the others a black or broken picture." }),
+            screenSettings.toggle("stats", "Show figures", { about: "Frames, size and rate in a corner of the shared picture." }),
+        ],
+    },
+];
+
+export const developer: SettingsSection[] = [
+    {
+        settings: [
+            developerSettings.toggle("on", "Developer mode", { about: "Servers and add-ons show what people who build for Pexlo need, such as ids to copy." }),
+        ],
+    },
+];
