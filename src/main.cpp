@@ -1,6 +1,170 @@
-#include "app/start.h"
+// The program as it runs: from its start, alone or as a message to the one that runs already, to its clean end.
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+#include <vector>
 
-int main(int argc, char** argv)
+#include "api/client.h"
+#include "app/assets.h"
+#include "app/features.h"
+#include "app/links.h"
+#include "core/app_state.h"
+#include "core/dispatch.h"
+#include "platform/autostart.h"
+#include "platform/folders.h"
+#include "platform/opener.h"
+#include "platform/single_instance.h"
+#include "shell/shell.h"
+#include "windows/tray.h"
+#include "windows/windows.h"
+
+// The packed page, linked into the program.
+extern "C" const char pexlo_page_begin[], pexlo_page_end[];
+
+namespace pexlo {
+
+namespace {
+
+constexpr auto version = "0.36.2";
+
+constexpr auto content_policy =
+    "default-src 'self'; base-uri 'none'; connect-src ipc: http://ipc.localhost; font-src 'self'; "
+    "form-action 'none'; "
+    "img-src 'self' data: https: http://pexlo-clip.localhost pexlo-clip: http://pexlo-cfile.localhost "
+    "pexlo-cfile:; "
+    "media-src 'self' data: http://pexlo-clip.localhost pexlo-clip: http://pexlo-cfile.localhost "
+    "pexlo-cfile:; "
+    "object-src 'none'; script-src 'self' 'wasm-unsafe-eval' http://pexlo-module.localhost pexlo-module:; "
+    "style-src 'self' 'unsafe-inline' http://pexlo-module.localhost pexlo-module:";
+
+// The service that the program talks to may stand behind an authority of its own; its pictures are then shown
+// too.
+void trust_service(Application& application)
 {
-    pexlo::start(argc, argv);
+    const char *service = std::getenv("PEXLO_SERVICE"), *authority = std::getenv("PEXLO_SERVICE_CA");
+    if (!service || !authority)
+        return;
+    std::string_view host(service);
+    host.remove_prefix(std::min(host.size(), host.find("://") + 3));
+    application.trusted_host = host.substr(0, host.find_first_of(":/"));
+    application.trusted_authority = read_file(authority).value_or("");
+}
+
+bool holds(const std::vector<std::string>& arguments, std::string_view flag)
+{
+    return std::ranges::find(arguments, flag) != arguments.end();
+}
+
+// The program as it runs: made when it starts, gone when it ends.
+class Program {
+public:
+    Program(Platform system, std::vector<std::string> arguments)
+        : system_(std::move(system)), arguments_(std::move(arguments))
+    {
+        add_commands(commands_);
+    }
+
+    Application application();
+
+private:
+    Result<> begin(Shell& shell);
+    void open_outside(const std::string& url);
+    void started_again(const std::vector<std::string>& arguments);
+    void end();
+
+    Platform system_;
+    std::vector<std::string> arguments_;
+    const AssetTable assets_{{pexlo_page_begin, static_cast<std::size_t>(pexlo_page_end - pexlo_page_begin)}};
+    Commands commands_;
+    Dispatch dispatch_{commands_, [this] { return core_.get(); }};
+    std::unique_ptr<Core> core_;
+};
+
+Application Program::application()
+{
+    Application application;
+    application.identifier = "net.pexlo.desktop";
+    application.name = "Pexlo";
+    application.icon_png = assets_.get("/icon.png").value_or("");
+    application.data_folder = system_.folders->data();
+    application.content_policy = content_policy;
+    application.asset = [this](std::string_view path) -> std::optional<SchemeContent> {
+        auto served = assets_.serve(path);
+        if (!served)
+            return std::nullopt;
+        return SchemeContent{std::string(served->type), std::move(served->content), 0, {}};
+    };
+    application.on_call = [this](PageCall call) { dispatch_.handle(std::move(call)); };
+    application.on_window_event = [this](WindowEvent& event) {
+        if (core_)
+            core_->windows->handle(event);
+    };
+    application.may_use = [](std::string_view, PagePermission) { return true; };
+    application.open_outside = [this](std::string_view url) {
+        core_->run([this, url = std::string(url)] { open_outside(url); });
+    };
+    trust_service(application);
+    application.setup = [this](Shell& shell) { return begin(shell); };
+    application.on_exit_requested = [](ExitRequest& request) {
+        // Without a window the program lives on in the tray.
+        request.prevent = !request.code;
+    };
+    application.on_exit = [this] { end(); };
+    return application;
+}
+
+Result<> Program::begin(Shell& shell)
+{
+    system_.dialogs = window_dialogs();
+    core_ = std::make_unique<Core>(shell, system_, std::make_shared<SystemClock>(), version,
+                                   system_.folders->data());
+    TRY(make_features(*core_));
+    open_links(*core_, arguments_);
+    if (!holds(arguments_, "--background") || !core_->api->has_token())
+        core_->windows->show_main();
+
+    refresh_tray(*core_);
+    (void)system_.autostart->set(core_->app->settings.copy().launchAtStartup);
+    begin_features(*core_);
+    system_.single_instance->listen([this, &shell](std::vector<std::string> arguments) {
+        shell.post([this, arguments = std::move(arguments)] { started_again(arguments); });
+    });
+    return {};
+}
+
+// Links on pages lead to the web, to a mail program or to a phone, and nowhere else on this PC.
+void Program::open_outside(const std::string& url)
+{
+    for (std::string_view scheme : {"https:", "http:", "mailto:", "tel:"})
+        if (url.starts_with(scheme))
+            (void)system_.opener->open_address(url);
+}
+
+void Program::started_again(const std::vector<std::string>& arguments)
+{
+    if (holds(arguments, "--quit"))
+        return core_->shell.exit(0);
+    open_links(*core_, arguments);
+    core_->windows->show_main();
+}
+
+void Program::end()
+{
+    system_.single_instance->stop_listening();
+    core_.reset();
+}
+
+}
+
+}
+
+int main(int count, char** texts)
+{
+    using namespace pexlo;
+    std::vector<std::string> arguments(texts, texts + count);
+    auto system = this_system();
+    if (!system.single_instance->claim(arguments) || holds(arguments, "--quit"))
+        return 0;
+    Program program(std::move(system), std::move(arguments));
+    run(program.application(), texts[0]);
 }

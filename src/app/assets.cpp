@@ -74,11 +74,11 @@ std::optional<AssetTable::Served> AssetTable::serve(std::string_view request) co
 std::string_view content_type(std::string_view path)
 {
     static constexpr std::pair<std::string_view, std::string_view> types[] = {
-        {".html", "text/html"},       {".js", "text/javascript"}, {".mjs", "text/javascript"},
-        {".css", "text/css"},         {".json", "application/json"}, {".svg", "image/svg+xml"},
-        {".png", "image/png"},        {".jpg", "image/jpeg"},     {".webp", "image/webp"},
-        {".woff2", "font/woff2"},     {".wasm", "application/wasm"}, {".mp3", "audio/mpeg"},
-        {".ogg", "audio/ogg"},        {".wav", "audio/wav"},
+        {".html", "text/html"},   {".js", "text/javascript"},    {".mjs", "text/javascript"},
+        {".css", "text/css"},     {".json", "application/json"}, {".svg", "image/svg+xml"},
+        {".png", "image/png"},    {".jpg", "image/jpeg"},        {".webp", "image/webp"},
+        {".woff2", "font/woff2"}, {".wasm", "application/wasm"}, {".mp3", "audio/mpeg"},
+        {".ogg", "audio/ogg"},    {".wav", "audio/wav"},
     };
     for (auto [ending, type] : types)
         if (path.ends_with(ending))

@@ -1,6 +1,15 @@
 #include "app/commands.h"
 
+#include <algorithm>
+#include <array>
+
+#include "api/client.h"
+#include "base/text.h"
+#include "connection/connection.h"
 #include "core/app_state.h"
+#include "library/store.h"
+#include "platform/opener.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -8,29 +17,60 @@ namespace {
 
 AppStateRecord app_state(Core& core)
 {
-    AppState& app = *core.app;
-    return {core.version,      false,           app.profile.copy(), app.settings.copy(), app.playing.copy(),
-            app.sync.copy(), app.update.copy(), {}};
+    const AppState& app = *core.app;
+    auto epic = from_json<EpicState>(core.store->kv_get("epic_import").value_or(""));
+    return {core.version,       core.api->has_token(), app.profile.copy(), app.settings.copy(),
+            app.playing.copy(), app.sync.copy(),       app.update.copy(),  epic.value_or(EpicState())};
 }
 
 Settings settings_set(Core& core, SettingsChange change)
 {
-    return core.app->change_settings(change);
+    auto settings = core.app->change_settings(change);
+    core.emit_changed("app:changed");
+    return settings;
 }
 
-Result<> window_control(const WindowPtr& window, std::string action)
+std::optional<RatePrompt> rate_prompt(Core& core)
 {
-    if (action == "close")
-        window->close();
-    else if (action == "minimize")
-        window->minimize();
-    else if (action == "maximize")
-        window->set_maximized(!window->maximized());
-    else if (action == "fullscreen")
-        window->set_full_screen(!window->full_screen());
-    else
+    return core.app->rate_prompt.copy();
+}
+
+void rate_prompt_dismiss(Core& core, bool forever)
+{
+    auto prompt = core.app->rate_prompt.exchange(std::nullopt);
+    if (prompt && forever)
+        (void)core.store->set_prompt_state(prompt->key, "never");
+}
+
+std::optional<std::array<std::string, 2>> take_open_request(Core& core)
+{
+    return core.app->pending_open.exchange(std::nullopt);
+}
+
+Result<> chat_open(Core& core, std::string username)
+{
+    return core.windows->open_chat(username, username);
+}
+
+// A page of the service's web site, in the user's browser.
+Result<> open_on_pexlo(Core& core, std::string path)
+{
+    constexpr std::size_t longest = 200;
+    bool is_plain = std::ranges::all_of(path, [](char c) { return c > ' ' && c <= '~' && c != '\\'; });
+    if (!path.starts_with('/') || path.starts_with("//") || path.contains("..") || path.size() > longest ||
+        !is_plain)
         return rejected(400);
-    return {};
+    return core.system.opener->open_address(core.api->origin() + path);
+}
+
+Result<> open_pairing_page(Core& core)
+{
+    auto code = core.connection->pairing_code();
+    if (!code)
+        return word("No code is showing.");
+    if (code->empty() || !std::ranges::all_of(*code, is_ascii_alphanumeric))
+        return rejected(400);
+    return core.system.opener->open_address(core.api->origin() + "/link?code=" + *code);
 }
 
 }
@@ -39,7 +79,12 @@ void add_app_commands(Commands& commands)
 {
     commands.sync("app_state", {}, app_state);
     commands.sync("settings_set", {"settings"}, settings_set);
-    commands.async("window_control", {"action"}, window_control);
+    commands.sync("rate_prompt", {}, rate_prompt);
+    commands.sync("rate_prompt_dismiss", {"forever"}, rate_prompt_dismiss);
+    commands.sync("take_open_request", {}, take_open_request);
+    commands.async("chat_open", {"username"}, chat_open);
+    commands.sync("open_on_pexlo", {"path"}, open_on_pexlo);
+    commands.sync("open_pairing_page", {}, open_pairing_page);
 }
 
 }

@@ -7,7 +7,9 @@ namespace pexlo {
 
 void add_commands(Commands& commands);
 
-// Makes each feature's state and starts what runs beside the windows.
-Result<> start_features(Core& core);
+// Makes each feature's state, as the last run left it.
+Result<> make_features(Core& core);
+// Starts what runs beside the windows.
+void begin_features(Core& core);
 
 }

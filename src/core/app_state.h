@@ -1,12 +1,14 @@
 // What several features know and change: the user's settings, the account on this PC, the game being played.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <functional>
 #include <vector>
 
 #include "base/guarded.h"
 #include "records/app.h"
+#include "records/games.h"
 
 namespace pexlo {
 
@@ -18,6 +20,12 @@ public:
     Guarded<SyncStatus> sync;                   // `pending` by library/, the rest by connection/
     Guarded<UpdateState> update;
     std::atomic<bool> do_not_disturb = false; // for this run: friends and messages show no toasts
+
+    // What waits until a page asks for it.
+    Guarded<std::optional<RatePrompt>> rate_prompt;                     // in the window "rate"
+    Guarded<std::optional<std::array<std::string, 2>>> pending_open;    // a game and its title, or "@name"
+    Guarded<std::optional<std::array<std::string, 2>>> pending_channel; // a server and its channel
+    Guarded<std::optional<std::string>> pending_invite;
 
     // What library/ tells connection/, which stands above it and fills these when it is made. They return at
     // once.

@@ -24,6 +24,8 @@ class Store;      // library/: the database
 class Library;    // library/: games, tracker, scans
 class Connection; // connection/: pairing, presence, uploads, long-polls
 class AppState;   // core/app_state.h: settings, account, the game being played
+class Windows;    // windows/windows.h
+class Toasts;     // windows/toasts.h
 class Modules;    // modules/
 class E2e;        // e2e/
 class Social;     // social/
@@ -56,6 +58,8 @@ public:
     std::shared_ptr<Library> library;
     std::shared_ptr<Connection> connection;
     std::shared_ptr<AppState> app;
+    std::shared_ptr<Windows> windows;
+    std::shared_ptr<Toasts> toasts;
     std::shared_ptr<Modules> modules;
     std::shared_ptr<E2e> e2e;
     std::shared_ptr<Social> social;

@@ -2,8 +2,7 @@
 
 #include <string_view>
 
-#include "base/result.h"
-#include "platform/pc_path.h"
+#include "base/files.h"
 
 namespace pexlo {
 
@@ -11,9 +10,9 @@ namespace pexlo {
 class Opener {
 public:
     virtual ~Opener() = default;
-    virtual Result<> open_address(std::string_view url) = 0;
-    virtual Result<> open_folder(std::string_view path) = 0;
-    virtual Result<> show_in_folder(std::string_view path) = 0;
+    virtual Result<> open_address(std::string_view url) = 0; // with a scheme: "https://…", "steam://…"
+    virtual Result<> open_folder(const Path& folder) = 0;
+    virtual Result<> show_in_folder(const Path& file) = 0; // its folder, with the file selected
 };
 
 }

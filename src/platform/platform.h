@@ -11,12 +11,12 @@ class Desktop;
 class Dialogs;
 class Drives;
 class Folders;
-class Notifier;
 class Opener;
 class Processes;
 class ProgramFile;
 class Registry;
 class SecretStore;
+class SingleInstance;
 class SystemFacts;
 
 struct Platform {
@@ -29,9 +29,9 @@ struct Platform {
     std::shared_ptr<Dialogs> dialogs;
     std::shared_ptr<SecretStore> secrets;
     std::shared_ptr<Autostart> autostart;
-    std::shared_ptr<Notifier> notifier;
     std::shared_ptr<SystemFacts> facts;
     std::shared_ptr<ProgramFile> program_file;
+    std::shared_ptr<SingleInstance> single_instance;
 };
 
 // The system that the program runs on.

@@ -201,7 +201,8 @@ struct Application {
     std::string content_policy;
     // The program's pages: a path with its leading slash to a file's content and type.
     std::function<std::optional<SchemeContent>(std::string_view path)> asset;
-    // "pexlo-clip" and the like, each also reachable as http://NAME.localhost.
+    // "pexlo-clip" and the like, each also reachable as http://NAME.localhost. Asked on the window thread:
+    // whatever takes time is answered from another one.
     std::vector<std::pair<std::string, std::function<void(SchemeRequest)>>> schemes;
 
     std::function<void(PageCall)> on_call;             // on the window thread

@@ -12,7 +12,6 @@
 #include "platform/dialogs.h"
 #include "platform/drives.h"
 #include "platform/folders.h"
-#include "platform/notifier.h"
 #include "platform/opener.h"
 #include "platform/platform.h"
 #include "platform/processes.h"
@@ -107,9 +106,13 @@ public:
     {
         return normalize_dir(path).starts_with("c:\\windows\\");
     }
-    Result<> start(std::string_view program, const std::vector<std::string>&, std::string_view) override
+    Result<> start(std::string_view program, const std::vector<std::string>& arguments,
+                   std::string_view) override
     {
-        started.emplace_back(program);
+        std::string line(program);
+        for (const auto& argument : arguments)
+            line += " " + argument;
+        started.push_back(std::move(line));
         return {};
     }
     void end(ProcessId process) override
@@ -130,7 +133,7 @@ public:
     std::vector<ProcessEntry> running;
     std::map<ProcessId, PcPath> paths;
     std::map<ProcessId, ProcessId> parents;
-    std::vector<std::string> started;
+    std::vector<std::string> started; // command lines
     std::vector<ProcessId> ended;
     std::map<ProcessId, bool> raised;
 };
@@ -162,8 +165,8 @@ public:
 class FakeOpener final : public Opener {
 public:
     Result<> open_address(std::string_view url) override { return note(url); }
-    Result<> open_folder(std::string_view path) override { return note(path); }
-    Result<> show_in_folder(std::string_view path) override { return note(path); }
+    Result<> open_folder(const Path& folder) override { return note(folder.string()); }
+    Result<> show_in_folder(const Path& file) override { return note(file.string()); }
 
     Guarded<std::vector<std::string>> opened;
 
@@ -227,16 +230,6 @@ public:
     bool on = false;
 };
 
-class FakeNotifier final : public Notifier {
-public:
-    void notify(std::string_view title, std::string_view text) override
-    {
-        shown.lock()->emplace_back(title, text);
-    }
-
-    Guarded<std::vector<std::pair<std::string, std::string>>> shown;
-};
-
 class FakeSystemFacts final : public SystemFacts {
 public:
     std::string computer_name() override { return "TESTPC"; }
@@ -275,14 +268,13 @@ struct FakeSystem {
     std::shared_ptr<FakeDialogs> dialogs = std::make_shared<FakeDialogs>();
     std::shared_ptr<FakeSecretStore> secrets = std::make_shared<FakeSecretStore>();
     std::shared_ptr<FakeAutostart> autostart = std::make_shared<FakeAutostart>();
-    std::shared_ptr<FakeNotifier> notifier = std::make_shared<FakeNotifier>();
     std::shared_ptr<FakeSystemFacts> facts = std::make_shared<FakeSystemFacts>();
     std::shared_ptr<FakeProgramFile> program_file = std::make_shared<FakeProgramFile>();
 
     Platform platform() const
     {
-        return {folders, drives,  registry,  processes, desktop, opener,
-                dialogs, secrets, autostart, notifier,  facts,   program_file};
+        return {folders, drives,  registry,  processes, desktop,      opener,
+                dialogs, secrets, autostart, facts,     program_file, nullptr};
     }
 };
 

@@ -9,8 +9,8 @@ namespace pexlo {
 
 namespace {
 
-// In quotes, as desktop files want it: what the quotes leave special comes after a backslash, and every backslash
-// is doubled because the file's texts have escapes of their own.
+// In quotes, as desktop files want it: what the quotes leave special comes after a backslash, and every
+// backslash is doubled because the file's texts have escapes of their own.
 std::string quoted(const std::string& path)
 {
     std::string text = "\"";
@@ -30,7 +30,8 @@ public:
     explicit LinuxAutostart(const Path& home)
     {
         const char* config = std::getenv("XDG_CONFIG_HOME");
-        file_ = (config && *config == '/' ? Path(config) : home / ".config") / "autostart" / "net.pexlo.desktop.desktop";
+        file_ = (config && *config == '/' ? Path(config) : home / ".config") / "autostart" /
+                "net.pexlo.desktop.desktop";
     }
 
     bool enabled() override { return std::filesystem::exists(file_); }
@@ -46,7 +47,8 @@ public:
                                    "Type=Application\n"
                                    "Name=Pexlo\n"
                                    "Icon=net.pexlo.desktop\n"
-                                   "Exec=" + quoted(program.string()) + " --background\n");
+                                   "Exec=" +
+                                       quoted(program.string()) + " --background\n");
     }
 
 private:

@@ -23,10 +23,10 @@ bool select_in_file_manager(const Path& file)
         g_filename_to_uri(file.c_str(), nullptr, nullptr));
     const char* files[] = {address.get(), nullptr};
     constexpr int patience = 3000; // milliseconds
-    auto* answer = g_dbus_connection_call_sync(session.get(), "org.freedesktop.FileManager1",
-                                               "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1",
-                                               "ShowItems", g_variant_new("(^ass)", files, ""), nullptr,
-                                               G_DBUS_CALL_FLAGS_NONE, patience, nullptr, nullptr);
+    auto* answer = g_dbus_connection_call_sync(
+        session.get(), "org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+        "org.freedesktop.FileManager1", "ShowItems", g_variant_new("(^ass)", files, ""), nullptr,
+        G_DBUS_CALL_FLAGS_NONE, patience, nullptr, nullptr);
     if (answer)
         g_variant_unref(answer);
     return answer;

@@ -4,7 +4,6 @@
 #include <thread>
 
 #include <fcntl.h>
-#include <poll.h>
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -65,7 +64,7 @@ public:
         std::filesystem::create_directories(folder, ignored);
         folder_ = File(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     }
-    ~LinuxSingleInstance() override { release(); }
+    ~LinuxSingleInstance() override { stop_listening(); }
 
     bool claim(const std::vector<std::string>& arguments) override
     {
@@ -87,19 +86,20 @@ public:
 
     void listen(std::function<void(std::vector<std::string>)> on_later_start) override
     {
-        listener_ = std::jthread([this, on_later_start = std::move(on_later_start)](const std::stop_token& stop) {
-            while (!stop.stop_requested()) {
-                File connection(accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC));
-                if (connection < 0 || !is_own_user(connection))
-                    continue;
-                give_up_after(connection, 2);
-                if (auto arguments = receive(connection))
-                    on_later_start(std::move(*arguments));
-            }
-        });
+        listener_ =
+            std::jthread([this, on_later_start = std::move(on_later_start)](const std::stop_token& stop) {
+                while (!stop.stop_requested()) {
+                    File connection(accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC));
+                    if (connection < 0 || !is_own_user(connection))
+                        continue;
+                    give_up_after(connection, 2);
+                    if (auto arguments = receive(connection))
+                        on_later_start(std::move(*arguments));
+                }
+            });
     }
 
-    void release() override
+    void stop_listening() override
     {
         listener_.request_stop();
         shutdown(socket_, SHUT_RDWR); // ends the waiting for a connection
@@ -107,7 +107,6 @@ public:
             listener_.join();
         unlinkat(folder_, socket_name, 0);
         socket_ = File();
-        lock_ = File();
     }
 
 private:
@@ -127,7 +126,8 @@ private:
         unlinkat(folder_, socket_name, 0); // of a program that ended without a word
         socket_ = File(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
         auto address = this->address();
-        if (bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 || ::listen(socket_, 8) != 0)
+        if (bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+            ::listen(socket_, 8) != 0)
             log_warning("Later starts of Pexlo cannot reach this one: {}", std::strerror(errno));
     }
 
@@ -143,7 +143,8 @@ private:
         for (const auto& argument : arguments)
             message.append(argument).push_back('\0');
         char taken = 0;
-        return send(connection, message.data(), message.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(message.size()) &&
+        return send(connection, message.data(), message.size(), MSG_NOSIGNAL) ==
+                   static_cast<ssize_t>(message.size()) &&
                shutdown(connection, SHUT_WR) == 0 && read(connection, &taken, 1) == 1;
     }
 

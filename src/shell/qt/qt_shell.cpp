@@ -59,7 +59,7 @@ QtShell::QtShell(Application& application) : application_(application)
     install(page_scheme, page_handler(application));
     std::vector<std::string> names;
     for (const auto& [name, handler] : application.schemes) {
-        install(name.c_str(), handler);
+        install(name.c_str(), while_running(handler));
         names.push_back(name);
     }
     auto* interceptor = new LocalhostInterceptor(std::move(names));
@@ -69,9 +69,22 @@ QtShell::QtShell(Application& application) : application_(application)
     if (!application.trusted_host.empty())
         trust(application.trusted_authority);
 
-    context_ = {
-        profile_.get(),      application.on_call,      [this](WindowEvent& event) { window_event(event); },
-        application.may_use, application.open_outside, application.trusted_host};
+    context_ = {profile_.get(),
+                while_running(application.on_call),
+                [this](WindowEvent& event) { window_event(event); },
+                application.may_use,
+                while_running(application.open_outside),
+                application.trusted_host};
+}
+
+// The application is taken apart beside this thread once it ends: nothing may reach into it then.
+template <class Argument>
+std::function<void(Argument)> QtShell::while_running(std::function<void(Argument)> handler) const
+{
+    return [this, handler = std::move(handler)](Argument argument) {
+        if (!ended_)
+            handler(std::forward<Argument>(argument));
+    };
 }
 
 QtShell::~QtShell()
@@ -186,7 +199,11 @@ std::string QtShell::clipboard() const
 
 void QtShell::post(std::function<void()> work)
 {
-    QMetaObject::invokeMethod(qApp, std::move(work), Qt::QueuedConnection);
+    auto unless_ended = [this, work = std::move(work)] {
+        if (!ended_)
+            work();
+    };
+    QMetaObject::invokeMethod(qApp, std::move(unless_ended), Qt::QueuedConnection);
 }
 
 bool QtShell::on_window_thread() const
@@ -198,8 +215,7 @@ void QtShell::exit(int code)
 {
     post([this, code] {
         ExitRequest request{code};
-        if (application_.on_exit_requested)
-            application_.on_exit_requested(request);
+        application_.on_exit_requested(request);
         QApplication::exit(code);
     });
 }
@@ -208,15 +224,23 @@ void QtShell::window_event(WindowEvent& event)
 {
     if (event.kind == WindowEvent::Kind::Destroyed)
         windows_.erase(event.label);
-    if (application_.on_window_event)
-        application_.on_window_event(event);
+    if (ended_)
+        return;
+    application_.on_window_event(event);
     if (event.kind != WindowEvent::Kind::Destroyed || !windows_.empty())
         return;
     ExitRequest request;
-    if (application_.on_exit_requested)
-        application_.on_exit_requested(request);
+    application_.on_exit_requested(request);
     if (!request.prevent)
         QApplication::exit(0);
+}
+
+void QtShell::end()
+{
+    ended_ = true;
+    tray_.reset();
+    for (auto& [label, window] : windows_)
+        window->frame->hide();
 }
 
 }

@@ -27,14 +27,21 @@ public:
     bool on_window_thread() const override;
     void exit(int code) override;
 
+    // Takes the windows off the screen. From now on the application hears of nothing; questions are still
+    // answered.
+    void end();
+
 private:
+    template <class Argument>
+    std::function<void(Argument)> while_running(std::function<void(Argument)> handler) const;
     void window_event(WindowEvent& event);
 
     Application& application_;
     std::unique_ptr<QWebEngineProfile> profile_;
     WindowContext context_;
     std::map<std::string, std::shared_ptr<QtWindow>, std::less<>>
-        windows_; // touched on the window thread only
+        windows_;        // touched on the window thread only
+    bool ended_ = false; // touched on the window thread only, too
     std::unique_ptr<QMenu> tray_menu_;
     std::unique_ptr<QSystemTrayIcon> tray_;
 };

@@ -103,10 +103,8 @@ void run(Application application, char* program)
             std::_Exit(1);
         }
         code = QApplication::exec();
-        for (auto* window : QApplication::topLevelWidgets())
-            window->hide();
-        if (application.on_exit)
-            ended = end_beside(application.on_exit);
+        shell.end();
+        ended = end_beside(application.on_exit);
     }
     if (!ended)
         std::_Exit(code);

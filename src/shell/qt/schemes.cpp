@@ -89,14 +89,13 @@ void SchemeHandler::requestStarted(QWebEngineUrlRequestJob* job)
             guard->reply(type, device);
         });
     };
-    // Waiting here would freeze every window.
-    QThreadPool::globalInstance()->start(
-        [handle = &handle_, request = std::move(request)] { (*handle)(request); });
+    handle_(std::move(request));
 }
 
 std::function<void(SchemeRequest)> page_handler(const Application& application)
 {
-    return [asset = application.asset, policy = application.content_policy](SchemeRequest request) {
+    auto answer = [asset = application.asset,
+                   policy = application.content_policy](const SchemeRequest& request) {
         auto content = asset(request.path);
         if (content && content->type == "text/html") {
             // This engine cannot set headers on a scheme's answer.
@@ -105,6 +104,9 @@ std::function<void(SchemeRequest)> page_handler(const Application& application)
                                   "<meta http-equiv=\"Content-Security-Policy\" content=\"" + policy + "\">");
         }
         request.answer(std::move(content));
+    };
+    return [answer = std::move(answer)](SchemeRequest request) {
+        QThreadPool::globalInstance()->start([answer, request = std::move(request)] { answer(request); });
     };
 }
 

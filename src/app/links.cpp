@@ -1,0 +1,71 @@
+#include "app/links.h"
+
+#include <algorithm>
+
+#include "base/argument.h"
+#include "base/text.h"
+#include "core/app_state.h"
+#include "shell/shell.h"
+
+namespace pexlo {
+
+namespace {
+
+// What follows "pexlo://KIND/", without slashes at its end.
+std::optional<std::string_view> rest_of_link(std::string_view argument, std::string_view kind)
+{
+    argument = trim(argument);
+    while (argument.starts_with('"'))
+        argument.remove_prefix(1);
+    while (argument.ends_with('"'))
+        argument.remove_suffix(1);
+    if (!argument.starts_with("pexlo://") && !argument.starts_with("PEXLO://"))
+        return std::nullopt;
+    argument.remove_prefix(8);
+    if (!argument.starts_with(kind))
+        return std::nullopt;
+    argument.remove_prefix(kind.size());
+    while (argument.ends_with('/'))
+        argument.remove_suffix(1);
+    return argument;
+}
+
+bool is_invitation(std::string_view code)
+{
+    return code.size() >= 3 && code.size() <= 32 && is_ascii_alphanumeric(code.front()) &&
+           std::ranges::all_of(code, [](char c) { return is_ascii_alphanumeric(c) || c == '-' || c == '_'; });
+}
+
+void tell_main(Core& core, std::string_view event, const json& payload)
+{
+    if (auto window = core.shell.find("main"))
+        window->emit(event, write_json(payload));
+}
+
+}
+
+bool open_links(Core& core, const std::vector<std::string>& arguments)
+{
+    for (const auto& argument : arguments) {
+        auto place = rest_of_link(argument, "channel/");
+        if (!place || !place->contains('/'))
+            continue;
+        std::string server(place->substr(0, place->find('/'))), channel(place->substr(place->find('/') + 1));
+        if (!is_uuid_text(server) || !is_uuid_text(channel))
+            continue;
+        core.app->pending_channel.set({{server, channel}});
+        tell_main(core, "community:open", {{"server", server}, {"channel", channel}});
+        return true;
+    }
+    for (const auto& argument : arguments) {
+        auto code = rest_of_link(argument, "server/");
+        if (!code || !is_invitation(*code))
+            continue;
+        core.app->pending_invite.set(std::string(*code));
+        tell_main(core, "community:invite", {{"code", *code}});
+        return true;
+    }
+    return false;
+}
+
+}

@@ -1,0 +1,23 @@
+#include "app/settings.h"
+
+#include "core/app_state.h"
+#include "library/store.h"
+#include "platform/autostart.h"
+
+namespace pexlo {
+
+void load_settings(Core& core)
+{
+    // Settings that do not read leave the present ones in place.
+    if (auto kept = core.store->kv_get("settings"))
+        if (auto settings = from_json<Settings>(*kept))
+            core.app->settings.set(*settings);
+
+    core.app->at_settings_change([&core](const Settings& before, const Settings& now) {
+        (void)core.store->kv_set("settings", to_json(now));
+        if (now.launchAtStartup != before.launchAtStartup)
+            (void)core.system.autostart->set(now.launchAtStartup);
+    });
+}
+
+}

@@ -1,7 +1,0 @@
-#pragma once
-
-namespace pexlo {
-
-[[noreturn]] void start(int argc, char** argv);
-
-}

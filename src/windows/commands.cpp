@@ -1,0 +1,94 @@
+#include "windows/commands.h"
+
+#include <algorithm>
+
+#include "base/time.h"
+#include "windows/toasts.h"
+#include "windows/windows.h"
+
+namespace pexlo {
+
+namespace {
+
+// The buttons that a page draws for its own window.
+Result<> window_control(const WindowPtr& window, std::string action)
+{
+    if (action == "close")
+        window->close();
+    else if (action == "minimize")
+        window->minimize();
+    else if (action == "maximize")
+        window->set_maximized(!window->maximized());
+    else if (action == "fullscreen")
+        window->set_full_screen(!window->full_screen());
+    else
+        return rejected(400);
+    return {};
+}
+
+Result<> window_keep_alive(Core& core, const WindowPtr& window, bool on)
+{
+    if (window->label() != "main")
+        return rejected(403);
+    core.windows->keep_main_alive(on);
+    return {};
+}
+
+void window_show(Core& core)
+{
+    core.windows->show_main();
+}
+
+void notification_style_set(Core& core, std::uint64_t seconds, bool left, std::optional<bool> over_games)
+{
+    core.toasts->style.set({std::clamp<std::uint64_t>(seconds, 3, 30), left, over_games.value_or(true)});
+}
+
+void notification_test(Core& core, std::string kind)
+{
+    if (kind == "message")
+        core.toasts->show_message({.username = "kora",
+                                   .displayName = "Kora",
+                                   .text = "This is how a message looks when it comes in. The note stays a "
+                                           "few seconds and goes by itself."});
+    else
+        core.toasts->show_friend_playing({.username = "kora",
+                                          .displayName = "Kora",
+                                          .game = {.title = "Hades II"},
+                                          .startedAt = unix_to_rfc3339_utc(core.clock->unix_seconds())});
+}
+
+std::optional<FriendPlaying> toast_payload(Core& core)
+{
+    return core.toasts->friend_playing.copy();
+}
+
+std::optional<MessageToast> message_toast_payload(Core& core)
+{
+    return core.toasts->message.copy();
+}
+
+// The note's page has measured its text.
+Result<> message_toast_size(const WindowPtr& window, double height)
+{
+    if (window->label() != "message-toast" || !(height >= 60 && height <= 320))
+        return rejected(400);
+    window->resize({460, height});
+    return {};
+}
+
+}
+
+void add_window_commands(Commands& commands)
+{
+    commands.async("window_control", {"action"}, window_control);
+    commands.sync("window_keep_alive", {"on"}, window_keep_alive);
+    commands.sync("window_show", {}, window_show);
+    commands.sync("notification_style_set", {"seconds", "left", "overGames"}, notification_style_set);
+    commands.sync("notification_test", {"kind"}, notification_test);
+    commands.sync("toast_payload", {}, toast_payload);
+    commands.sync("message_toast_payload", {}, message_toast_payload);
+    commands.sync("message_toast_size", {"height"}, message_toast_size);
+}
+
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "core/commands.h"
+
+namespace pexlo {
+
+void add_window_commands(Commands& commands);
+
+}

@@ -1,0 +1,228 @@
+#include "windows/toasts.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "platform/desktop.h"
+#include "windows/places.h"
+
+namespace pexlo {
+
+// How each kind of note behaves.
+struct Toasts::Kind {
+    std::string label;
+    Size size;
+    std::vector<std::string_view> below; // it goes under these
+    bool takes_clicks = false;
+    bool over_every_game = false; // whatever the person's style says
+    bool is_reused = false;       // an open one gets "LABEL:update" in place of a new window
+    // Seconds, from the moment its page is drawn. None: whoever showed it takes it away.
+    std::uint64_t (*lifetime)(std::uint64_t style_seconds) = nullptr;
+};
+
+const Toasts::Kind Toasts::kinds[] = {
+    {.label = "toast",
+     .size = {460, 76},
+     .below = {"message-toast", "clip-toast"},
+     .lifetime = [](std::uint64_t seconds) { return seconds; }},
+    {.label = "message-toast",
+     .size = {460, 76},
+     .below = {"toast", "clip-toast"},
+     .takes_clicks = true,
+     .is_reused = true,
+     .lifetime = [](std::uint64_t seconds) { return seconds + 4; }},
+    {.label = "clip-toast",
+     .size = {400, 104},
+     .below = {"toast", "message-toast", "call-toast"},
+     .is_reused = true,
+     .lifetime = [](std::uint64_t seconds) { return std::max<std::uint64_t>(seconds, 3) - 1; }},
+    {.label = "call-toast",
+     .size = {420, 192},
+     .below = {"toast", "message-toast", "clip-toast"},
+     .takes_clicks = true,
+     .over_every_game = true},
+    {.label = "link-toast",
+     .size = {400, 104},
+     .below = {"toast", "message-toast", "call-toast", "clip-toast"},
+     .lifetime = [](std::uint64_t seconds) { return seconds + 5; }},
+};
+
+void Toasts::show_friend_playing(FriendPlaying content)
+{
+    friend_playing.set(std::move(content));
+    show(Friend);
+}
+
+void Toasts::show_message(MessageToast content)
+{
+    message.set(std::move(content));
+    show(Message);
+}
+
+void Toasts::show_clip()
+{
+    show(Clip);
+}
+
+void Toasts::show_call()
+{
+    show(Call);
+}
+
+void Toasts::close_call()
+{
+    core_.shell.post([this] {
+        if (auto window = core_.shell.find(kinds[Call].label))
+            window->destroy();
+    });
+}
+
+void Toasts::show_link(std::string_view device_name)
+{
+    show(Link, "&name=" + url_encode_chars(device_name, 60));
+}
+
+// Everything that makes or changes a note happens on the window thread: one after the other.
+void Toasts::show(Place place, std::string page_query)
+{
+    core_.shell.post([this, place, page_query = std::move(page_query)] {
+        const auto& kind = kinds[place];
+        if (!kind.over_every_game && blocked()) {
+            if (place == Message)
+                show_message_when_clear();
+            return;
+        }
+        // Whoever still watches an earlier one of this kind lets go of the window.
+        auto generation = ++generations_[place];
+        auto drawn = std::make_shared<std::atomic<bool>>(false);
+        if (auto open = core_.shell.find(kind.label); open && kind.is_reused) {
+            *drawn = true;
+            open->emit(kind.label + ":update", "null");
+        } else {
+            if (open)
+                open->destroy();
+            if (!open_window(kind, page_query, drawn))
+                return;
+        }
+        if (kind.lifetime)
+            core_.run([=, this] { watch(place, generation, drawn); });
+    });
+}
+
+bool Toasts::open_window(const Kind& kind, const std::string& page_query, Flag drawn)
+{
+    note(fmt::format("{}: asked for (screen state {}, over games {})", kind.label, screen_state(),
+                     style.copy().over_games));
+    auto opened = core_.shell.open({.label = kind.label,
+                                    .page = "index.html?window=" + kind.label + page_query,
+                                    .size = kind.size,
+                                    .position = position(kind),
+                                    .resizable = false,
+                                    .frame = false,
+                                    .shadow = false,
+                                    .visible = false,
+                                    .focused = false,
+                                    .focusable = false,
+                                    .on_top = true,
+                                    .in_taskbar = false,
+                                    .transparent = true,
+                                    .on_loaded = [drawn] { *drawn = true; }});
+    if (!opened) {
+        note(fmt::format("{}: the window could not be made: {}", kind.label, opened.error().message()));
+        return false;
+    }
+    if (!kind.takes_clicks)
+        (*opened)->set_click_through(true);
+    (*opened)->show_without_focus(std::nullopt);
+    return true;
+}
+
+Point Toasts::position(const Kind& kind) const
+{
+    constexpr double side_margin = 4, top_margin = 2, lowest = 140;
+    auto area = work_area(core_.shell);
+    Point place{area.x + area.width - kind.size.width - side_margin, area.y + top_margin};
+    if (auto chosen = placement.copy())
+        place = {area.x + chosen->x * std::max(area.width - kind.size.width, 0.0),
+                 area.y + chosen->y * std::max(area.height - lowest, 0.0)};
+    else if (style.copy().left)
+        place.x = area.x + side_margin;
+    for (auto label : kind.below)
+        if (auto window = core_.shell.find(label))
+            place.y += std::max(window->place().height - 12, 56.0);
+    return place;
+}
+
+// Keeps a note above games, and takes it away when its time has passed.
+void Toasts::watch(Place place, std::uint64_t generation, Flag drawn)
+{
+    constexpr Seconds longest_load(25);
+    const auto& kind = kinds[place];
+    auto started = core_.clock->uptime();
+    std::optional<Milliseconds> up;
+    while (core_.clock->wait(Milliseconds(400)) && generations_[place] == generation) {
+        auto window = core_.shell.find(kind.label);
+        if (!window)
+            return;
+        auto now = core_.clock->uptime();
+        if (!up && (*drawn || now - started > longest_load)) {
+            up = now;
+            note(fmt::format("{}: page up after {} ms (screen state {})", kind.label, (now - started).count(),
+                             screen_state()));
+        }
+        if (!up || now - *up < Seconds(kind.lifetime(style.copy().seconds)))
+            window->keep_on_top();
+        else
+            core_.shell.post([this, place, generation, window] {
+                if (generations_[place] != generation)
+                    return; // it shows something new since
+                ++generations_[place];
+                window->destroy();
+            });
+    }
+}
+
+bool Toasts::blocked() const
+{
+    return !style.copy().over_games && core_.system.desktop->full_screen();
+}
+
+// One wait for all the messages that come while a game fills the screen: the last of them is shown.
+void Toasts::show_message_when_clear()
+{
+    if (message_waits_.exchange(true))
+        return;
+    core_.run([this] {
+        constexpr int most = 400; // 20 minutes
+        for (int i = 0; i < most && core_.clock->wait(Seconds(3)); ++i) {
+            if (blocked())
+                continue;
+            message_waits_ = false;
+            return show(Message);
+        }
+        message_waits_ = false;
+    });
+}
+
+int Toasts::screen_state() const
+{
+    return core_.system.desktop->full_screen() ? 3 : 5;
+}
+
+// A small diary for the question why a note did not show.
+void Toasts::note(std::string_view text) const
+{
+    constexpr std::uintmax_t largest = 128 * 1024;
+    auto path = core_.data_folder / "notes.log";
+    std::error_code ignored;
+    if (auto size = std::filesystem::file_size(path, ignored); !ignored && size > largest)
+        std::filesystem::remove(path, ignored);
+    std::ofstream(path, std::ios::app)
+        << unix_to_rfc3339_utc(core_.clock->unix_seconds()) << ' ' << text << '\n';
+}
+
+}

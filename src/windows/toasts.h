@@ -1,0 +1,66 @@
+// Small notes near a top corner of the screen, above games too. They never take the keyboard and go by
+// themselves.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/core.h"
+#include "records/chat.h"
+#include "records/people.h"
+#include "shell/shell.h"
+
+namespace pexlo {
+
+struct NotificationStyle {
+    std::uint64_t seconds = 6; // how long a note stays
+    bool left = false;         // in the left corner
+    bool over_games = true;    // also while a game fills the screen
+};
+
+class Toasts {
+public:
+    explicit Toasts(Core& core) : core_(core) {}
+
+    void show_friend_playing(FriendPlaying content);
+    void show_message(MessageToast content); // waits for the end of a game that fills the screen
+    void show_clip();
+    void show_call();
+    void close_call();
+    void show_link(std::string_view device_name);
+
+    // A game fills the screen, and the person wants nothing above it.
+    bool blocked() const;
+
+    // What the notes' pages ask for.
+    Guarded<std::optional<FriendPlaying>> friend_playing;
+    Guarded<std::optional<MessageToast>> message;
+
+    Guarded<NotificationStyle> style;
+    // In place of a corner: 0 is the left or top end of the free space, 1 the other end.
+    Guarded<std::optional<Point>> placement;
+
+private:
+    struct Kind;
+    enum Place { Friend, Message, Clip, Call, Link };
+    static const Kind kinds[];
+
+    using Flag = std::shared_ptr<std::atomic<bool>>;
+
+    void show(Place place, std::string page_query = "");
+    bool open_window(const Kind& kind, const std::string& page_query, Flag drawn);
+    Point position(const Kind& kind) const;
+    void watch(Place place, std::uint64_t generation, Flag drawn);
+    void show_message_when_clear();
+    int screen_state() const;
+    void note(std::string_view text) const;
+
+    Core& core_;
+    std::array<std::atomic<std::uint64_t>, 5> generations_{}; // which showing of each kind is the present one
+    std::atomic<bool> message_waits_ = false;
+};
+
+}

@@ -1,0 +1,227 @@
+#include "windows/windows.h"
+
+#include <algorithm>
+
+#include "base/argument.h"
+#include "core/app_state.h"
+#include "windows/places.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr auto dark = "#070908";
+
+void bring_to_front(Window& window)
+{
+    window.restore();
+    window.show();
+    window.focus();
+}
+
+// Windows that a person works in: main, chats and calls.
+bool is_workplace(std::string_view label)
+{
+    return label == "main" || label.starts_with("chat-") || label.starts_with("call-");
+}
+
+}
+
+void Windows::show_main()
+{
+    core_.shell.post([this] {
+        (void)open({.label = "main",
+                    .page = main_was_open_.exchange(true) ? "index.html?quick=1" : "index.html",
+                    .size = {1180, 760},
+                    .smallest_size = Size{900, 600},
+                    .frame = false,
+                    .background = dark});
+        refresh_seen("main");
+    });
+}
+
+Result<> Windows::open_chat(std::string_view username, std::string_view name)
+{
+    TRY(validate_username(username));
+    Size size{400, 600};
+    auto open_chats = std::ranges::count_if(
+        core_.shell.windows(), [](const auto& window) { return window->label().starts_with("chat-"); });
+    TRY(open({.label = "chat-" + std::string(username),
+              .page = "index.html?window=chat&u=" + std::string(username),
+              .title = std::string(name) + " - Pexlo",
+              .size = size,
+              .smallest_size = Size{320, 400},
+              .position = centred(core_.shell, size, 28.0 * static_cast<double>(open_chats % 6)),
+              .frame = false,
+              .background = dark}));
+    return {};
+}
+
+Result<> Windows::open_call(std::string_view username, std::string_view name, std::string_view start)
+{
+    TRY(validate_username(username));
+    if (start != "answer" && start != "voice" && start != "share")
+        return rejected(400);
+    Size size{880, 560};
+    TRY(open({.label = "call-" + std::string(username),
+              .page = "index.html?window=call&u=" + std::string(username) + "&start=" + std::string(start),
+              .title = std::string(name) + " - Pexlo call",
+              .size = size,
+              .smallest_size = Size{600, 420},
+              .position = centred(core_.shell, size),
+              .frame = false,
+              .background = dark}));
+    return {};
+}
+
+void Windows::show_vault_fill(std::optional<Rect> beside_area)
+{
+    core_.shell.post([this, beside_area] {
+        Size size{380, 264};
+        show_panel({.label = "vault-fill", .size = size, .position = beside(core_.shell, beside_area, size)});
+    });
+}
+
+void Windows::show_sdk_consent()
+{
+    core_.shell.post([this] {
+        Size size{440, 360};
+        show_panel({.label = "sdk-consent",
+                    .size = size,
+                    .position = bottom_right(core_.shell, size),
+                    .focusable = false});
+    });
+}
+
+void Windows::show_rate()
+{
+    core_.shell.post([this] {
+        Size size{420, 380};
+        show_panel(
+            {.label = "rate", .size = size, .position = bottom_right(core_.shell, size), .focusable = false});
+    });
+}
+
+void Windows::close(std::string_view label)
+{
+    if (auto window = core_.shell.find(label))
+        window->close();
+}
+
+bool Windows::main_in_front() const
+{
+    auto window = core_.shell.find("main");
+    return window && window->visible() && window->focused() && !window->minimized();
+}
+
+bool Windows::chat_in_front(std::string_view username) const
+{
+    auto window = core_.shell.find("chat-" + std::string(username));
+    return window && window->focused() && !window->minimized();
+}
+
+void Windows::ask_for_attention_in_chat(std::string_view username)
+{
+    if (auto window = core_.shell.find("chat-" + std::string(username)))
+        window->ask_for_attention();
+}
+
+void Windows::refresh_seen(std::string_view label)
+{
+    auto window = core_.shell.find(label);
+    if (!window)
+        return;
+    bool seen = window->visible() && !window->minimized();
+    bool active = seen || works_hidden(label);
+    auto changes = [label = std::string(label)](auto& told, bool value) {
+        return told.with([&](auto& values) {
+            auto [entry, is_new] = values.emplace(label, value);
+            return is_new || std::exchange(entry->second, value) != value;
+        });
+    };
+    if (changes(seen_, seen))
+        window->emit("module:seen", to_json(seen));
+    if (changes(active_, active))
+        window->set_page_active(active);
+}
+
+void Windows::keep_main_alive(bool on)
+{
+    main_kept_alive_ = on;
+    refresh_seen("main");
+}
+
+void Windows::handle(WindowEvent& event)
+{
+    using Kind = WindowEvent::Kind;
+    switch (event.kind) {
+    case Kind::CloseRequested:
+        close_requested(event);
+        break;
+    case Kind::Destroyed:
+        active_.lock()->erase(event.label);
+        break;
+    case Kind::Resized: // minimizing and restoring too
+    case Kind::Focused:
+    case Kind::Unfocused:
+        if (is_workplace(event.label))
+            refresh_seen(event.label);
+        break;
+    default:
+        break;
+    }
+    for (const auto& step : event_steps_.copy())
+        step(event);
+}
+
+Result<WindowPtr> Windows::open(WindowOptions options)
+{
+    auto label = options.label;
+    auto window = core_.shell.find(label);
+    if (!window) {
+        auto opened = core_.shell.open(std::move(options));
+        // Another thread may have opened it meanwhile.
+        if (opened || !(window = core_.shell.find(label)))
+            return opened;
+    }
+    bring_to_front(*window);
+    return window;
+}
+
+void Windows::show_panel(WindowOptions options)
+{
+    auto window = core_.shell.find(options.label);
+    if (!window) {
+        options.page = "index.html?window=" + options.label;
+        options.resizable = options.frame = options.visible = options.focused = options.in_taskbar = false;
+        options.on_top = true;
+        options.background = dark;
+        auto opened = core_.shell.open(std::move(options));
+        if (!opened)
+            return;
+        window = *opened;
+    }
+    window->show_without_focus(std::nullopt);
+}
+
+void Windows::close_requested(WindowEvent& event)
+{
+    if (event.label != "main")
+        return;
+    if (main_kept_alive_) {
+        event.prevent_close = true;
+        core_.shell.find("main")->hide();
+        refresh_seen("main");
+    } else if (!core_.app->settings.copy().closeToTray) {
+        core_.shell.exit(0);
+    }
+}
+
+bool Windows::works_hidden(std::string_view label)
+{
+    if (label == "main" && main_kept_alive_)
+        return true;
+    return std::ranges::any_of(work_.copy(), [&](const auto& works) { return works(label); });
+}
+
+}
