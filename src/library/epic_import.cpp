@@ -307,9 +307,8 @@ Result<ImportSummary> EpicImport::import_games(std::string_view code)
         played = session.played_minutes();
     }
     session.close();
-    TRY(records);
 
-    auto owned = owned_games(*records, looked_up, cache, played.value_or(PlayedMinutes()));
+    auto owned = owned_games(TRY(std::move(records)), looked_up, cache, played.value_or(PlayedMinutes()));
     auto now = core_.clock->unix_seconds();
     auto counts = TRY(core_.store->import_epic_owned(owned.games, now));
     (void)core_.store->kv_set("epic_import", to_json(EpicState{unix_to_rfc3339_utc(now), counts.games}));
