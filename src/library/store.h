@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -113,7 +114,12 @@ public:
     Result<> wipe_account_data();
 
 private:
+    template <class... Values>
+    Result<std::vector<LocalGame>> find_games(std::string_view condition, const Values&... values);
+
     Guarded<Database> database_;
+    // By its text: reading them anew would take most of the time of showing a large library.
+    Guarded<std::unordered_map<std::string, std::optional<GameCard>>> read_cards_;
 };
 
 }

@@ -9,57 +9,79 @@ namespace {
 
 constexpr std::int64_t most_earlier_minutes = 600'000;
 
-constexpr std::string_view local_games = "SELECT key, source, external_id, name, installed, minutes, "
-                                         "last_played_at, prompt_state, card, looked_at, "
-                                         "found_outside, earlier_minutes, art_url FROM games ";
-constexpr std::string_view in_library = "WHERE (installed = 1 OR minutes > 0 OR owned = 1) AND ignored = 0 ";
+constexpr std::size_t most_read_cards = 20'000;
 
-LocalGame read_local_game(Row& row)
-{
+constexpr std::string_view in_library = "(installed = 1 OR minutes > 0 OR owned = 1) AND ignored = 0";
+
+struct GameRow {
     LocalGame game;
-    std::string source, name;
     std::optional<std::string> card;
+};
+
+GameRow read_game_row(Row& row)
+{
+    GameRow read;
+    auto& game = read.game;
+    std::string source, name;
     row.into(game.key, source, game.external_id, name, game.installed, game.minutes, game.last_played_at,
-             game.prompt_state, card, game.looked_at, game.found_outside, game.earlier_minutes, game.art_url);
+             game.prompt_state, read.card, game.looked_at, game.found_outside, game.earlier_minutes,
+             game.art_url);
     game.source = stored_source(source);
     game.name = display_name_for(game.source, game.external_id, name);
-    if (card)
-        if (auto decoded = from_json<GameCard>(*card))
-            game.card = *std::move(decoded);
-    return game;
+    return read;
 }
 
-std::string with(std::string_view start, std::string_view rest)
+}
+
+template <class... Values>
+Result<std::vector<LocalGame>> Store::find_games(std::string_view condition, const Values&... values)
 {
-    return std::string(start).append(rest);
-}
-
+    auto sql =
+        "SELECT key, source, external_id, name, installed, minutes, last_played_at, prompt_state, card, "
+        "looked_at, found_outside, earlier_minutes, art_url FROM games WHERE " +
+        std::string(condition);
+    auto rows = TRY(database_.lock()->all(sql, read_game_row, values...));
+    std::vector<LocalGame> games;
+    games.reserve(rows.size());
+    auto cards = read_cards_.lock();
+    if (cards->size() > most_read_cards)
+        cards->clear();
+    for (auto& row : rows) {
+        if (row.card) {
+            auto [known, is_new] = cards->try_emplace(*std::move(row.card));
+            if (is_new)
+                if (auto card = from_json<GameCard>(known->first))
+                    known->second = *std::move(card);
+            row.game.card = known->second;
+        }
+        games.push_back(std::move(row.game));
+    }
+    return games;
 }
 
 Result<std::vector<LocalGame>> Store::library_games()
 {
-    return database_.lock()->all(with(local_games, in_library), read_local_game);
+    return find_games(in_library);
 }
 
 Result<std::optional<LocalGame>> Store::game(std::string_view key)
 {
-    auto found = TRY(database_.lock()->all(with(local_games, "WHERE key = ?1"), read_local_game, key));
+    auto found = TRY(find_games("key = ?1", key));
     return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
 }
 
 Result<std::vector<LocalGame>> Store::games_by_slug(std::string_view slug)
 {
-    return database_.lock()->all(with(local_games, "WHERE slug = ?1"), read_local_game, slug);
+    return find_games("slug = ?1", slug);
 }
 
 Result<std::vector<LocalGame>> Store::games_to_look_up(std::int64_t card_before, std::int64_t no_card_before,
                                                        int limit)
 {
-    auto due = "AND (looked_at IS NULL OR (card IS NOT NULL AND looked_at < ?1) OR (card IS NULL AND "
-               "looked_at < ?2)) "
-               "LIMIT ?3";
-    return database_.lock()->all(with(local_games, with(in_library, due)), read_local_game, card_before,
-                                 no_card_before, limit);
+    auto due = std::string(in_library) +
+               " AND (looked_at IS NULL OR (card IS NOT NULL AND looked_at < ?1) OR "
+               "(card IS NULL AND looked_at < ?2)) LIMIT ?3";
+    return find_games(due, card_before, no_card_before, limit);
 }
 
 Result<std::vector<std::string>> Store::ignored_keys()
@@ -244,19 +266,17 @@ Result<> Store::set_art_urls(const std::vector<std::pair<std::string, std::strin
 Result<> Store::patch_cards_for_slug(std::string_view slug, std::optional<std::int32_t> rating,
                                      std::optional<LibraryStatus> status)
 {
-    auto database = database_.lock();
-    return database->transaction([&]() -> Result<> {
-        for (auto& game : TRY(database->all(with(local_games, "WHERE slug = ?1"), read_local_game, slug))) {
-            if (!game.card)
-                continue;
-            if (rating)
-                game.card->yourRating = rating;
-            if (status)
-                game.card->status = status;
-            TRY(database->run("UPDATE games SET card = ?2 WHERE key = ?1", game.key, to_json(*game.card)));
-        }
-        return {};
-    });
+    for (auto& game : TRY(games_by_slug(slug))) {
+        if (!game.card)
+            continue;
+        if (rating)
+            game.card->yourRating = rating;
+        if (status)
+            game.card->status = status;
+        TRY(database_.lock()->run("UPDATE games SET card = ?2 WHERE key = ?1", game.key,
+                                  to_json(*game.card)));
+    }
+    return {};
 }
 
 }
