@@ -7,7 +7,9 @@
 #include "base/guarded.h"
 #include "core/commands.h"
 #include "library/epic_import.h"
+#include "library/play/play.h"
 #include "library/tracker.h"
+#include "records/device.h"
 
 namespace pexlo {
 
@@ -49,6 +51,9 @@ private:
     std::mutex changing_list_;
     std::mutex showing_;
 };
+
+// What the service is told of this PC.
+DeviceSpecs device_specs(const Platform& system);
 
 Result<> make_library(Core& core); // opens the database; a failure ends the start
 void begin_library(Core& core);    // starts the loops
