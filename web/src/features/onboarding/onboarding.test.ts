@@ -1,6 +1,11 @@
-import { expect, it } from "vitest";
-import type { AccountLibraries, LauncherScan, LibraryGame } from "@/bridge";
-import { launcherRow, summaryOf } from "./survey";
+import { expect, it, vi } from "vitest";
+import type { AccountLibraries, LauncherScan, LibraryGame, ModuleView } from "@/bridge";
+
+const invoke = vi.fn<(command: string, args?: object) => Promise<unknown>>();
+vi.stubGlobal("pexloNative", { invoke });
+vi.stubGlobal("window", globalThis); // notices go away by the window's clock
+const { finish } = await import("./finish");
+const { launcherRow, summaryOf } = await import("./survey");
 
 const scan = (id: string, ids: string[] = [], more: Partial<LauncherScan> = {}): LauncherScan => ({
     id,
@@ -51,4 +56,17 @@ it("adds up what is here and what is elsewhere", () => {
     ];
     expect(summaryOf(rows)).toEqual({ installed: 3, launchers: 2, away: 3 });
     expect(rows.map(({ hours }) => hours)).toEqual([3, null, null]);
+});
+
+it("gets no add-on when the choices could not be kept", async () => {
+    const install = vi.fn<(module: ModuleView) => Promise<void>>();
+    const community = { id: "community" } as ModuleView;
+    invoke.mockRejectedValueOnce("offline");
+    await finish({ sharePresence: false }, [community], install);
+    expect(install).not.toHaveBeenCalled();
+
+    invoke.mockResolvedValue({});
+    await finish({ sharePresence: false }, [community], install);
+    expect(invoke).toHaveBeenCalledWith("settings_set", { settings: { onboarded: true, sharePresence: false } });
+    expect(install).toHaveBeenCalledWith(community);
 });

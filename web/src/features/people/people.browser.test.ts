@@ -1,0 +1,49 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { barriers, useBrowser } from "../../../tests/page";
+
+const open = useBrowser();
+
+const bell = (page: Page) => page.getByRole("button", { name: /^Notifications/ });
+
+async function openDna(page: Page) {
+    await page.getByRole("button", { name: /^You: / }).click();
+    await page.getByRole("menuitem", { name: "Your DNA" }).click();
+    await page.getByRole("heading", { name: "Whose taste is like yours" }).waitFor();
+}
+
+const VIEWS: [name: string, address: string, show: (page: Page) => Promise<unknown>][] = [
+    ["a person", "?open=@mika", (page) => page.getByRole("heading", { name: "Play together" }).waitFor()],
+    ["a taste", "", openDna],
+    ["the notifications", "", (page) => bell(page).click().then(() => page.getByText("Cheaper now").waitFor())],
+    ["the membership", "", (page) => page.getByRole("button", { name: "Premium" }).click().then(() => page.getByText("Get Pexlo MAX").waitFor())],
+];
+
+it.each(VIEWS)("%s shuts nobody out", async (_name, address, show) => {
+    const page = await open(address);
+    await show(page);
+    await page.waitForFunction(() => document.getAnimations().every(({ playState, effect }) => playState !== "running" || effect?.getTiming().iterations === Infinity));
+    expect(await barriers(page)).toEqual([]);
+});
+
+it("follows somebody and stops again", async () => {
+    const page = await open("?open=@nightowl_77");
+    const followers = page.getByRole("definition").nth(3);
+    await page.getByRole("button", { name: "Follow", exact: true }).click();
+    await page.getByRole("button", { name: "Following", exact: true }).waitFor();
+    expect(await followers.textContent()).toBe("13");
+    await page.getByRole("button", { name: "Following", exact: true }).press("Enter");
+    await page.getByRole("button", { name: "Follow", exact: true }).waitFor();
+    expect(await followers.textContent()).toBe("12");
+});
+
+it("reads a notification where it leads, by keyboard", async () => {
+    const page = await open();
+    await page.getByRole("button", { name: "Notifications, 3 unread" }).press("Enter");
+    await page.getByRole("button", { name: /Cheaper now/ }).press("Enter");
+    await page.getByRole("heading", { name: "Marrow Deep", level: 1 }).waitFor();
+    await page.getByRole("button", { name: "Notifications, 2 unread" }).press("Enter");
+    await page.getByRole("button", { name: "Mark all read" }).press("Enter");
+    await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "Notifications", exact: true }).waitFor();
+});

@@ -1,0 +1,96 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { barriers, useBrowser } from "../../../tests/page";
+
+const open = useBrowser();
+
+async function openPage(page: Page, name: string) {
+    await page.getByRole("navigation", { name: "Places" }).getByRole("button", { name: "Settings" }).click();
+    await page.getByRole("navigation", { name: "Settings" }).getByRole("button", { name, exact: true }).click();
+    await page.getByRole("heading", { name, level: 1 }).waitFor();
+}
+
+it("shuts nobody out of any page", async () => {
+    const page = await open();
+    await openPage(page, "My account");
+    const pages = await page.getByRole("navigation", { name: "Settings" }).getByRole("button").allTextContents();
+    expect(pages.length).toBeGreaterThan(15);
+    for (const name of pages.map((text) => text.trim())) {
+        await openPage(page, name);
+        await page.waitForFunction(() => !document.querySelector(".settings .skeleton"));
+        expect([name, await barriers(page)]).toEqual([name, []]);
+    }
+}, 90_000);
+
+it("takes a key by pressing it, and keeps it", async () => {
+    const page = await open();
+    await openPage(page, "Key bindings");
+    const field = page.getByRole("button", { name: /^Go to friends:/ });
+    await field.press("Enter");
+    await page.keyboard.press("Control+Shift+F5");
+    expect(await field.textContent()).toBe("Go to friends: Ctrl+Shift+F5");
+
+    await page.keyboard.press("Control+Shift+F5");
+    await page.getByRole("heading", { name: "Friends", level: 1 }).waitFor();
+    await page.reload();
+    await openPage(page, "Key bindings");
+    expect(await field.textContent()).toBe("Go to friends: Ctrl+Shift+F5");
+});
+
+it("finds a setting by its name, and shows what it does at once", async () => {
+    const page = await open();
+    await openPage(page, "My account");
+    await page.getByRole("searchbox", { name: "Find a setting" }).fill("text size");
+    await page.keyboard.press("Enter");
+    const size = page.getByRole("slider", { name: "Text size" });
+    const before = await page.evaluate(() => getComputedStyle(document.documentElement).fontSize);
+    await size.press("End");
+    expect(await size.getAttribute("aria-valuetext")).toBe("160 %");
+    expect(await page.evaluate(() => getComputedStyle(document.documentElement).fontSize)).not.toBe(before);
+    await page.getByRole("button", { name: "Back to the defaults" }).click();
+    expect(await page.evaluate(() => getComputedStyle(document.documentElement).fontSize)).toBe(before);
+});
+
+it("keeps a sound of the user's own, and says what is wrong with one", async () => {
+    const page = await open();
+    await openPage(page, "Sounds");
+    const choose = async (name: string, buffer: Buffer) => {
+        const chooser = page.waitForEvent("filechooser");
+        await page.getByRole("button", { name: "Choose a file: Somebody names you" }).click();
+        await (await chooser).setFiles({ name, mimeType: "audio/wav", buffer });
+    };
+    await choose("words.wav", Buffer.from("not a sound"));
+    await page.getByText("That file is not a sound this can play.").waitFor();
+    await choose("huge.wav", Buffer.alloc(1_500_000));
+    await page.getByText("That file is 1.5 MB; a sound can be up to 1 MB.").waitFor();
+    await choose("long.wav", tone(9.4));
+    await page.getByText("That sound is 9 seconds; it can be up to 8.").waitFor();
+    await choose("bell.wav", tone(0.2));
+    await page.getByText("bell.wav").waitFor();
+
+    await page.reload();
+    await openPage(page, "Sounds");
+    await page.getByText("bell.wav").waitFor();
+    await page.getByRole("button", { name: "Use Pexlo’s own sound again: Somebody names you" }).click();
+    await page.getByText("bell.wav").waitFor({ state: "detached" });
+});
+
+/** A WAV file with a hum of this length. */
+function tone(seconds: number) {
+    const samples = Math.round(8000 * seconds);
+    const file = Buffer.alloc(44 + samples, 128);
+    file.write("RIFF", 0);
+    file.writeUInt32LE(36 + samples, 4);
+    file.write("WAVEfmt ", 8);
+    file.writeUInt32LE(16, 16);
+    file.writeUInt16LE(1, 20); // plain samples
+    file.writeUInt16LE(1, 22); // one channel
+    file.writeUInt32LE(8000, 24);
+    file.writeUInt32LE(8000, 28);
+    file.writeUInt16LE(1, 32);
+    file.writeUInt16LE(8, 34);
+    file.write("data", 36);
+    file.writeUInt32LE(samples, 40);
+    for (let i = 0; i < samples; i++) file[44 + i] = 128 + Math.round(60 * Math.sin(i / 3));
+    return file;
+}
