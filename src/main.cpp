@@ -1,4 +1,5 @@
-// The program as it runs: from its start, alone or as a message to the one that runs already, to its clean end.
+// The program as it runs: from its start, alone or as a message to the one that runs already, to its clean
+// end.
 #include <algorithm>
 #include <cstdlib>
 #include <string>
@@ -41,12 +42,12 @@ constexpr auto content_policy =
 // too.
 void trust_service(Application& application)
 {
-    const char *service = std::getenv("PEXLO_SERVICE"), *authority = std::getenv("PEXLO_SERVICE_CA");
-    if (!service || !authority)
+    const char* authority = std::getenv("PEXLO_SERVICE_CA");
+    if (!authority)
         return;
-    std::string_view host(service);
-    host.remove_prefix(std::min(host.size(), host.find("://") + 3));
-    application.trusted_host = host.substr(0, host.find_first_of(":/"));
+    auto host = service_origin();
+    host.erase(0, host.find("://") + 3);
+    application.trusted_host = host.substr(0, host.find(':'));
     application.trusted_authority = read_file(authority).value_or("");
 }
 
@@ -103,6 +104,7 @@ Application Program::application()
     application.open_outside = [this](std::string_view url) {
         core_->run([this, url = std::string(url)] { open_outside(url); });
     };
+    application.page_facts = write_json({{"service", service_origin()}});
     trust_service(application);
     application.setup = [this](Shell& shell) { return begin(shell); };
     application.on_exit_requested = [](ExitRequest& request) {

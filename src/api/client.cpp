@@ -139,12 +139,17 @@ std::unexpected<Error> ApiClient::refused(std::uint64_t session)
     return unpaired();
 }
 
-void make_api(Core& core)
+std::string service_origin()
 {
     auto origin = setting("PEXLO_SERVICE", default_origin);
     while (origin.ends_with('/'))
         origin.pop_back();
-    make_api(core, make_http(core.clock, "PexloForWindows/" + core.version), std::move(origin),
+    return origin;
+}
+
+void make_api(Core& core)
+{
+    make_api(core, make_http(core.clock, "PexloForWindows/" + core.version), service_origin(),
              setting("PEXLO_SERVICE_CA", ""));
 }
 

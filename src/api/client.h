@@ -98,6 +98,9 @@ private:
     mutable Guarded<Session> session_;
 };
 
+// The service that PEXLO_SERVICE names: "https://pexlo.net" when it names none.
+std::string service_origin();
+
 // Makes `core.api`: for the service that PEXLO_SERVICE names, trusting the certificates in PEXLO_SERVICE_CA.
 void make_api(Core& core);
 void make_api(Core& core, std::shared_ptr<Http> http, std::string origin, std::string trusted_certificates);

@@ -199,6 +199,7 @@ struct Application {
     std::string data_folder; // the pages' lasting profile lies below it
 
     std::string content_policy;
+    std::string page_facts = "{}"; // a JSON object: what every page of the program knows from its start
     // The program's pages: a path with its leading slash to a file's content and type.
     std::function<std::optional<SchemeContent>(std::string_view path)> asset;
     // "pexlo-clip" and the like, each also reachable as http://NAME.localhost. Asked on the window thread:

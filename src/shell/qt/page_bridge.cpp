@@ -75,7 +75,7 @@ function channel(onMessage) {
     channels.set(id, onMessage);
     return "__CHANNEL__:" + id;
 }
-Object.defineProperty(window, "pexloNative", { value: Object.freeze({ label, invoke, listen, channel }) });
+Object.defineProperty(window, "pexloNative", { value: Object.freeze({ ...facts, label, invoke, listen, channel }) });
 Object.freeze(Object.prototype);
 )js";
 
@@ -115,7 +115,8 @@ void PageBridge::send_bytes(int channel, std::string_view bytes)
     Q_EMIT message(channel, qt_text(base64_encode(bytes)), true);
 }
 
-QWebEngineScript PageBridge::script(const std::string& label, const std::string& first_script)
+QWebEngineScript PageBridge::script(const std::string& label, const std::string& facts,
+                                    const std::string& first_script)
 {
     // The engine's own client of the channel; wrapped so that the page does not see its names.
     QFile client(":/qtwebchannel/qwebchannel.js");
@@ -124,9 +125,9 @@ QWebEngineScript PageBridge::script(const std::string& label, const std::string&
     script.setName("pexlo");
     std::string quoted_label;
     append_json_string(quoted_label, label);
-    script.setSourceCode("(() => {\nconst label = " + qt_text(quoted_label) + ";\n" +
-                         QString::fromUtf8(client.readAll()) + QString::fromUtf8(bridge_script) + "})();\n" +
-                         qt_text(first_script));
+    script.setSourceCode("(() => {\nconst label = " + qt_text(quoted_label) + ", facts = " + qt_text(facts) +
+                         ";\n" + QString::fromUtf8(client.readAll()) + QString::fromUtf8(bridge_script) +
+                         "})();\n" + qt_text(first_script));
     script.setInjectionPoint(QWebEngineScript::DocumentCreation);
     script.setWorldId(QWebEngineScript::MainWorld);
     script.setRunsOnSubFrames(false);

@@ -26,7 +26,8 @@ public:
     void send_bytes(int channel, std::string_view bytes);
 
     // Puts `pexloNative` into the page before its own scripts run.
-    static QWebEngineScript script(const std::string& label, const std::string& first_script);
+    static QWebEngineScript script(const std::string& label, const std::string& facts,
+                                   const std::string& first_script);
 
     Q_INVOKABLE void call(int id, const QString& command, const QString& arguments);
     Q_INVOKABLE void callWithBytes(int id, const QString& command, const QString& base64);

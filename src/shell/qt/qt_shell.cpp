@@ -70,6 +70,7 @@ QtShell::QtShell(Application& application) : application_(application)
         trust(application.trusted_authority);
 
     context_ = {profile_.get(),
+                application.page_facts,
                 while_running(application.on_call),
                 [this](WindowEvent& event) { window_event(event); },
                 application.may_use,

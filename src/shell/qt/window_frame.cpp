@@ -39,6 +39,15 @@ Qt::WindowFlags window_flags(const WindowOptions& options)
     return flags;
 }
 
+// The engine only ever clears what a page leaves free when its first picture was clear already.
+constexpr auto clear_from_the_start = R"js(
+{
+    const clear = new CSSStyleSheet();
+    clear.replaceSync("html, body { background: transparent !important }");
+    document.adoptedStyleSheets = [clear];
+}
+)js";
+
 QSize qt_size(Size size)
 {
     return QSizeF(size.width, size.height).toSize();
@@ -115,7 +124,9 @@ void WindowFrame::load_page()
     auto* channel = new QWebChannel(page);
     channel->registerObject("native", bridge.get());
     page->setWebChannel(channel);
-    page->scripts().insert(PageBridge::script(options_.label, options_.first_script));
+    page->scripts().insert(
+        PageBridge::script(options_.label, context_.page_facts,
+                           (options_.transparent ? clear_from_the_start : "") + options_.first_script));
     page->load(QUrl(QString(page_origin) + "/" + qt_text(options_.page)));
 }
 

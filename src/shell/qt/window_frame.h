@@ -19,6 +19,7 @@ class ResizeGrips;
 // What windows need of the application around them.
 struct WindowContext {
     QWebEngineProfile* profile;
+    std::string page_facts;
     std::function<void(PageCall)> on_call;
     std::function<void(WindowEvent&)> on_event;
     std::function<bool(std::string_view window, PagePermission)> may_use;
