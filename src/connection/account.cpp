@@ -1,8 +1,9 @@
 #include "connection/account.h"
 
+#include <future>
 #include <thread>
 
-#include "api/client.h"
+#include "api/device.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -19,24 +20,28 @@ namespace {
 
 constexpr std::string_view token_name = "device-token";
 constexpr Milliseconds patience = Seconds(2); // of the start, while the keyring is being read
+constexpr Milliseconds farewell(500);         // of the program's end, for a keyring that is still busy
 
-// The keeper of secrets may ask the person for a password. The program's end does not wait for that, so the
-// question has a thread of its own that nobody waits for. None when the program is stopping.
+// The keeper of secrets may ask the person for a password, and the program's end does not wait for that: the
+// question has a thread of its own, which is left behind then, and the answer is none.
 template <class Answer>
 std::optional<Answer> ask_keeper(Core& core, std::function<Answer(SecretStore&)> question)
 {
     struct Talk {
-        Guarded<std::optional<Answer>> answer;
+        std::promise<Answer> answer;
         Bell answered;
     };
     auto talk = std::make_shared<Talk>();
+    auto answer = talk->answer.get_future();
     std::thread([talk, question, clock = core.clock, keeper = core.system.secrets] {
-        talk->answer.set(question(*keeper));
+        talk->answer.set_value(question(*keeper));
         clock->ring(talk->answered);
     }).detach();
     while (core.clock->wait(Hours(1), talk->answered) == Clock::Woke::Time)
         ;
-    return talk->answer.exchange(std::nullopt);
+    if (answer.wait_for(farewell) != std::future_status::ready)
+        return std::nullopt;
+    return answer.get();
 }
 
 }
@@ -81,7 +86,7 @@ void Account::sign_in(Secret token)
 
 Result<> Account::read_profile()
 {
-    auto profile = TRY(core_.api->fetch<Profile>({.path = "/profile"}));
+    auto profile = TRY(api_profile_get(*core_.api));
     (void)core_.store->kv_set("profile", to_json(profile));
     core_.app->profile.set(std::move(profile));
     return {};

@@ -20,7 +20,7 @@ class Account;
 class Friends;
 class LibrarySync;
 class Pairing;
-class Presence;
+class PresenceReports;
 class SessionReports;
 
 // What the connection has the shell show; app/ fills these before the loops begin. They are called on threads
@@ -66,7 +66,7 @@ public:
 
     const std::shared_ptr<Account> account;
     const std::shared_ptr<Pairing> pairing;
-    const std::shared_ptr<Presence> presence;
+    const std::shared_ptr<PresenceReports> presence;
     const std::shared_ptr<LibrarySync> library;
     const std::shared_ptr<SessionReports> sessions;
     const std::shared_ptr<Friends> friends;

@@ -1,6 +1,6 @@
 #include "connection/friends.h"
 
-#include "api/client.h"
+#include "api/messages.h"
 #include "base/time.h"
 #include "connection/connection.h"
 #include "connection/presence.h"

@@ -1,6 +1,6 @@
 #include "connection/library_sync.h"
 
-#include "api/client.h"
+#include "api/games.h"
 #include "connection/connection.h"
 #include "connection/kept_time.h"
 #include "connection/session_reports.h"
@@ -108,7 +108,7 @@ Result<std::vector<LookupResult>> LibrarySync::look_up_singly(const std::vector<
 {
     std::vector<LookupResult> results;
     for (const auto& game : games) {
-        auto facts = fetch_game_facts(core_, game);
+        auto facts = api_game_lookup(*core_.api, std::string(spelling(game.source)), game.external_id);
         // Also when it has had enough of questions: what it said until then counts.
         if (!facts && facts.error().kind() == Error::Kind::Offline && !results.empty())
             return results;
@@ -117,13 +117,6 @@ Result<std::vector<LookupResult>> LibrarySync::look_up_singly(const std::vector<
         results.push_back({game.key, facts ? card_from(*facts, game.name) : std::nullopt});
     }
     return results;
-}
-
-Result<GameFacts> fetch_game_facts(Core& core, const LocalGame& game)
-{
-    return core.api->fetch<GameFacts>(
-        {.path = "/game",
-         .query = {{"source", std::string(spelling(game.source))}, {"externalId", game.external_id}}});
 }
 
 std::optional<GameCard> card_from(const GameFacts& facts, std::string_view name)

@@ -31,7 +31,6 @@ private:
     Bell first_scan_;
 };
 
-Result<GameFacts> fetch_game_facts(Core& core, const LocalGame& game);
 // What the facts say, as a card; none for a game that the service does not know.
 std::optional<GameCard> card_from(const GameFacts& facts, std::string_view name);
 

@@ -1,6 +1,6 @@
 #include "connection/presence.h"
 
-#include "api/client.h"
+#include "api/device.h"
 #include "base/time.h"
 #include "core/app_state.h"
 #include "library/store.h"
@@ -19,7 +19,7 @@ std::string sdk_game_id(const SdkPresence& sdk)
 
 }
 
-Presence::Presence(Core& core) : core_(core)
+PresenceReports::PresenceReports(Core& core) : core_(core)
 {
     core.app->playing_changed = [this] { tell_game(); };
     core.app->at_settings_change([this](const Settings& before, const Settings& now) {
@@ -31,7 +31,7 @@ Presence::Presence(Core& core) : core_(core)
     });
 }
 
-void Presence::begin()
+void PresenceReports::begin()
 {
     core_.run([this] {
         while (core_.clock->wait(between_activities))
@@ -45,12 +45,12 @@ void Presence::begin()
     });
 }
 
-void Presence::tell_game()
+void PresenceReports::tell_game()
 {
     core_.run([this] { send_game(); });
 }
 
-void Presence::set_sdk(std::optional<SdkPresence> presence)
+void PresenceReports::set_sdk(std::optional<SdkPresence> presence)
 {
     sdk_.with([&](std::optional<SdkPresence>& current) {
         if (presence)
@@ -69,38 +69,43 @@ void Presence::set_sdk(std::optional<SdkPresence> presence)
     });
 }
 
-void Presence::set_activity(std::optional<std::string> kind)
+void PresenceReports::set_activity(std::optional<std::string> kind)
 {
     if (activity_.exchange(kind) != kind)
         core_.run([this] { send_activity(); });
 }
 
-void Presence::repeat_choice()
+void PresenceReports::repeat_choice()
 {
     bool known = core_.app->settings.copy().sharePresence ? share_known_ : hide_known_;
     if (!known)
         tell_choice();
 }
 
-void Presence::tell_choice()
+void PresenceReports::tell_choice()
 {
+    auto tell = [&](json choice) {
+        return core_.api
+            ->send({.method = "POST", .path = "/presence", .body = std::move(choice), .keep_session = true})
+            .has_value();
+    };
     std::scoped_lock lock(sending_);
     if (!core_.app->settings.copy().sharePresence)
-        hide_known_ = !core_.api->has_token() || post({{"clear", true}, {"forget", true}});
+        hide_known_ = !core_.api->has_token() || tell({{"clear", true}, {"forget", true}});
     else if (auto game = shown_game())
-        share_known_ = post(*std::move(game));
+        share_known_ = api_presence_post(*core_.api, *game).has_value();
     else
-        share_known_ = post({{"clear", false}, {"forget", false}, {"share", true}});
+        share_known_ = tell({{"clear", false}, {"forget", false}, {"share", true}});
 }
 
-void Presence::send_game()
+void PresenceReports::send_game()
 {
     std::scoped_lock lock(sending_);
     if (core_.app->settings.copy().sharePresence)
-        post(shown_game().value_or(json{{"clear", true}}));
+        (void)api_presence_post(*core_.api, shown_game().value_or(Presence()));
 }
 
-void Presence::send_activity()
+void PresenceReports::send_activity()
 {
     std::scoped_lock lock(sending_activity_);
     auto kind = core_.app->settings.copy().sharePresence ? activity_.copy() : std::nullopt;
@@ -111,7 +116,7 @@ void Presence::send_activity()
 }
 
 // The game that friends may see; none when there is none, or when the person keeps it to themselves.
-std::optional<json> Presence::shown_game()
+std::optional<Presence> PresenceReports::shown_game()
 {
     auto playing = core_.app->playing.copy();
     auto sdk = sdk_.copy();
@@ -133,26 +138,13 @@ std::optional<json> Presence::shown_game()
     auto colon = playing->key.find(':');
     if (colon == std::string::npos)
         return std::nullopt;
-    json said;
+    Presence presence{.source = std::string(spelling(playing->source)),
+                      .externalId = playing->key.substr(colon + 1),
+                      .displayName = playing->name,
+                      .startedAt = playing->startedAt};
     if (sdk)
-        said = {{"app", sdk->app},
-                {"environment", sdk->environment},
-                {"line", sdk->line},
-                {"params", sdk->params}};
-    return json{{"clear", false},
-                {"displayName", playing->name},
-                {"externalId", playing->key.substr(colon + 1)},
-                {"sdk", std::move(said)},
-                {"source", spelling(playing->source)},
-                {"startedAt", playing->startedAt}};
-}
-
-// Whether the service took it. A refused session shows elsewhere: presence signs nobody out.
-bool Presence::post(json body)
-{
-    return core_.api
-        ->send({.method = "POST", .path = "/presence", .body = std::move(body), .keep_session = true})
-        .has_value();
+        presence.sdk = {sdk->app, sdk->environment, sdk->line, sdk->params};
+    return presence;
 }
 
 }

@@ -3,16 +3,16 @@
 #include <atomic>
 #include <mutex>
 
+#include "api/device.h"
 #include "connection/connection.h"
-#include "records/app.h"
 
 namespace pexlo {
 
 // Tells the service what the person plays, for their friends to see, as far as the settings allow it. Nobody
 // waits for it and nobody hears when it fails: the next message says it again.
-class Presence {
+class PresenceReports {
 public:
-    explicit Presence(Core& core);
+    explicit PresenceReports(Core& core);
     void begin(); // the loops that keep what is shown fresh
 
     // These return at once.
@@ -28,8 +28,7 @@ private:
     void tell_choice();
     void send_game();
     void send_activity();
-    std::optional<json> shown_game();
-    bool post(json body);
+    std::optional<Presence> shown_game();
 
     Core& core_;
     Guarded<std::optional<SdkPresence>> sdk_;

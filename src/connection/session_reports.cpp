@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "api/client.h"
+#include "api/games.h"
 #include "base/log.h"
 #include "base/time.h"
 #include "connection/connection.h"
@@ -113,7 +113,7 @@ void SessionReports::ask_for_rating()
     auto games = core_.store->library_games().value_or(std::vector<LocalGame>());
     std::erase_if(games, [](const LocalGame& game) { return game.prompt_state != "pending"; });
     for (const auto& game : games) {
-        auto facts = fetch_game_facts(core_, game);
+        auto facts = api_game_lookup(*core_.api, std::string(spelling(game.source)), game.external_id);
         if (!facts && facts.error().kind() != Error::Kind::Rejected)
             return; // The game waits for the next time.
         auto card = facts ? card_from(*facts, game.name) : std::nullopt;

@@ -1,0 +1,137 @@
+#include "connection/account.h"
+
+#include <future>
+
+#include "connection/connection_fixture.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr auto profile =
+    R"({"username":"sam","displayName":"Sam","avatarUrl":null,"rated":1,"library":2,"followers":3})";
+
+class AccountTest : public ConnectionTest {
+protected:
+    AccountTest() { core->api->set_token({}); }
+
+    void keep_account(std::string token)
+    {
+        ASSERT_TRUE(pc.secrets->write("device-token", Secret(std::move(token))));
+        ASSERT_TRUE(core->store->kv_set("profile", profile));
+    }
+    bool signed_in() const { return core->api->has_token() && core->app->profile.copy(); }
+};
+
+// A keyring that asks the person for its password before it gives anything.
+class LockedKeyring final : public SecretStore {
+public:
+    Result<std::optional<Secret>> read(std::string_view) override
+    {
+        unlocked.get_future().wait();
+        return Secret::copy_of("token");
+    }
+    Result<> write(std::string_view, const Secret&) override { return {}; }
+    Result<> remove(std::string_view) override { return {}; }
+
+    std::promise<void> unlocked;
+};
+
+class LockedKeyringTest : public ConnectionTest {
+protected:
+    LockedKeyringTest() : ConnectionTest(keyring_ = std::make_shared<LockedKeyring>())
+    {
+        core->api->set_token({});
+    }
+    LockedKeyring& keyring() { return *keyring_; }
+
+private:
+    static inline std::shared_ptr<LockedKeyring> keyring_;
+};
+
+}
+
+// The window opens meanwhile, and leaves the pairing view by itself.
+TEST_F(LockedKeyringTest, ThePageHearsOfTheAccountOnceItIsUnlocked)
+{
+    ASSERT_TRUE(core->store->replace_installed(
+        {{.external_id = "1", .name = "Foo", .source = GameSource::Steam}}, 1));
+    core->app->games_scanned();
+    auto load = std::async([&] { core->connection->account->load(); });
+    pass(Seconds(2), 2);
+    load.get();
+    EXPECT_FALSE(core->api->has_token());
+    keyring().unlocked.set_value();
+    service->await("POST /library");
+    EXPECT_TRUE(core->api->has_token());
+    EXPECT_EQ(shell.count("app:changed"), 1u);
+}
+
+TEST_F(LockedKeyringTest, TheProgramEndsWithoutIt)
+{
+    auto load = std::async([&] { core->connection->account->load(); });
+    pass(Seconds(2), 2);
+    load.get();
+    end();
+    keyring().unlocked.set_value();
+}
+
+TEST_F(AccountTest, LastsOverARestart)
+{
+    keep_account("token");
+    ASSERT_TRUE(core->store->kv_set("last_ok_at", "1700000000"));
+    core->connection->account->load();
+    EXPECT_TRUE(signed_in());
+    EXPECT_EQ(core->app->profile.copy()->displayName, "Sam");
+    EXPECT_EQ(core->app->sync.copy().lastOkAt, "2023-11-14T22:13:20Z");
+}
+
+TEST_F(AccountTest, IsNotShownWithoutItsToken)
+{
+    for (std::string token : {"", "  "}) {
+        keep_account(token);
+        core->connection->account->load();
+        EXPECT_FALSE(core->api->has_token());
+        EXPECT_FALSE(core->app->profile.copy());
+    }
+    keep_account("token");
+    pc.secrets->broken = true;
+    core->connection->account->load();
+    EXPECT_FALSE(core->api->has_token());
+}
+
+// The service took the token back while two requests were on their way. By the time the second one is
+// refused, somebody else has signed in.
+TEST_F(AccountTest, LeavesWithItsTokenAndNothingDisturbsTheNext)
+{
+    service->answer("GET /profile", profile);
+    auto& account = *core->connection->account;
+    account.sign_in(Secret::copy_of("old"));
+    ASSERT_TRUE(account.read_profile());
+    ASSERT_TRUE(core->store->kv_set("settings", "{}"));
+    ASSERT_TRUE(core->store->replace_installed(
+        {{.external_id = "1", .name = "Foo", .source = GameSource::Steam}}, 1));
+
+    service->hold("GET /late");
+    std::promise<Result<>> late;
+    core->run([&] { late.set_value(core->api->send({.path = "/late"})); });
+    service->await("GET /late");
+    service->answer("GET /refused", "", 401);
+    std::promise<void> gone;
+    core->at_sign_out([&] { gone.set_value(); });
+    EXPECT_EQ(core->api->send({.path = "/refused"}), unpaired());
+    gone.get_future().wait();
+    EXPECT_FALSE(core->api->has_token());
+    EXPECT_FALSE(core->app->profile.copy());
+    EXPECT_TRUE(core->store->library_games()->empty());
+    EXPECT_EQ(core->store->kv_get("profile"), std::nullopt);
+    EXPECT_EQ(core->store->kv_get("settings"), "{}");
+
+    account.sign_in(Secret::copy_of("new"));
+    service->answer("GET /late", "", 401);
+    EXPECT_EQ(late.get_future().get(), offline());
+    end();
+    EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), "new");
+}
+
+}

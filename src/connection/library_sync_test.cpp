@@ -1,0 +1,115 @@
+#include "connection/library_sync.h"
+
+#include <fmt/format.h>
+
+#include "connection/connection_fixture.h"
+
+namespace pexlo {
+
+namespace {
+
+class LibrarySyncTest : public ConnectionTest {
+protected:
+    void install(GameSource source, int games)
+    {
+        for (int i = 1; i <= games; ++i)
+            installed.push_back(
+                {.external_id = std::to_string(i), .name = fmt::format("Game {}", i), .source = source});
+        ASSERT_TRUE(core->store->replace_installed(installed, 1));
+    }
+
+    std::vector<ScannedGame> installed;
+};
+
+}
+
+TEST_F(LibrarySyncTest, ReportsWhatTheLaunchersHave)
+{
+    service->answer("POST /library", "", 204);
+    core->connection->library->sync();
+    clock->await_sleepers(1); // for the launchers: a report of nothing would count for a day
+    install(GameSource::Steam, 2);
+    install(GameSource::Gog, 1);
+    install(GameSource::BattleNet, 1); // never reported
+    core->app->games_scanned();
+    EXPECT_EQ(service->await("POST /library").body(),
+              json({{"appVersion", "1.2.3"},
+                    {"games",
+                     {{{"displayName", "Game 1"}, {"externalId", "1"}, {"installed", true}},
+                      {{"displayName", "Game 2"}, {"externalId", "2"}, {"installed", true}}}},
+                    {"source", "STEAM"}}));
+    EXPECT_EQ(service->await("POST /library").body()["source"], "GOG");
+    end();
+    for (const auto& asked : service->take_all())
+        EXPECT_NE(asked.request, "POST /library");
+}
+
+TEST_F(LibrarySyncTest, ReportsEvery20Hours)
+{
+    install(GameSource::Steam, 1);
+    install(GameSource::Gog, 1);
+    core->app->games_scanned();
+    auto now = clock->unix_seconds();
+    const struct {
+        std::string last; // report
+        int status;       // of the answers
+        std::size_t requests;
+        std::string kept;
+    } cases[] = {
+        {std::to_string(now - 20 * 3600), 204, 0, std::to_string(now - 20 * 3600)},
+        {fmt::format("+{}", now - 20 * 3600 - 1), 204, 2, std::to_string(now)},
+        {"abc", 204, 2, std::to_string(now)},
+        {"1", 503, 2, "1"}, // not heard: the next report tries again
+        {"1", 422, 2, "1"},
+    };
+    for (const auto& [last, status, requests, kept] : cases) {
+        service->answer("POST /library", "", status);
+        ASSERT_TRUE(core->store->kv_set("library_reported_at", last));
+        core->connection->library->report();
+        EXPECT_EQ(service->take_all().size(), requests) << last << " " << status;
+        EXPECT_EQ(core->store->kv_get("library_reported_at"), kept);
+    }
+}
+
+TEST_F(LibrarySyncTest, LearnsAboutEachGameOnce)
+{
+    install(GameSource::Steam, 250);
+    service->answer("POST /app/games/lookup", [](const HttpRequest& request) {
+        auto items = read_json(request.body)["items"];
+        for (auto& item : items)
+            item = {{"key", item["key"]}, {"card", {{"slug", item["externalId"]}, {"title", item["name"]}}}};
+        return HttpAnswer{.status = 200, .body = write_json({{"items", items}})};
+    });
+    core->connection->library->look_up();
+    std::vector<std::size_t> sizes;
+    for (const auto& asked : service->take_all())
+        sizes.push_back(asked.body()["items"].size());
+    EXPECT_THAT(sizes, testing::ElementsAre(100, 100, 50));
+    EXPECT_EQ((*core->store->game("STEAM:250"))->card->title, "Game 250");
+    EXPECT_EQ(shell.count("library:changed"), 3u);
+
+    core->connection->library->look_up();
+    EXPECT_TRUE(service->take_all().empty());
+}
+
+TEST_F(LibrarySyncTest, AsksGameByGameWhereListsAreNotTaken)
+{
+    install(GameSource::Steam, 9);
+    int questions = 0;
+    service->answer("GET /game", [&](const HttpRequest&) {
+        if (++questions == 5)
+            return HttpAnswer{.status = 429};
+        if (questions == 2)
+            return HttpAnswer{.status = 404};
+        return HttpAnswer{.status = 200, .body = R"({"known":true,"slug":"a"})"};
+    });
+    core->connection->library->look_up();
+    EXPECT_EQ(questions, 5);
+    auto games = core->store->library_games();
+    ASSERT_TRUE(games);
+    EXPECT_EQ(std::ranges::count_if(*games, [](const LocalGame& game) { return game.looked_at.has_value(); }),
+              4);
+    EXPECT_EQ(std::ranges::count_if(*games, [](const LocalGame& game) { return game.card.has_value(); }), 3);
+}
+
+}

@@ -1,0 +1,114 @@
+#include "connection/pairing.h"
+
+#include "base/time.h"
+#include "connection/account.h"
+#include "connection/connection_fixture.h"
+
+namespace pexlo {
+
+namespace {
+
+class PairingTest : public ConnectionTest {
+protected:
+    PairingTest() { core->api->set_token({}); }
+
+    Result<PairingCode> open(const std::string& code, const std::string& secret)
+    {
+        auto until = unix_to_rfc3339_utc(clock->unix_seconds() + 600);
+        service->answer("POST /pairing",
+                        write_json({{"code", code}, {"pollSecret", secret}, {"expiresAt", until}}));
+        return core->connection->pairing->open();
+    }
+
+    // The secret that the next question after the approval carries.
+    std::string next_question()
+    {
+        pass(Seconds(2));
+        return service->await("POST /pairing/collect").body().value("pollSecret", "");
+    }
+};
+
+const std::string waiting = R"({"approved":false,"token":null})";
+
+std::string authorization(const FakeHttp::Asked& asked)
+{
+    for (const auto& [name, value] : asked.http.headers)
+        if (name == "Authorization")
+            return value;
+    return "";
+}
+
+}
+
+TEST_F(PairingTest, APcShowsItsCodesUntilItIsApprovedAndThenKnowsItsAccount)
+{
+    service->answer("POST /link",
+                    R"({"id":"00112233-4455-6677-8899-aabbccddeeff","secret":"s","expiresAt":""})");
+    service->answer("POST /pairing/collect", waiting);
+    auto shown = open("ABCD1234", "only this PC knows");
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->code, "ABCD1234");
+    EXPECT_EQ(core->connection->pairing_code(), "ABCD1234");
+    ASSERT_TRUE(shown->qr);
+    EXPECT_GE(shown->qr->modules.size(), 45u);
+    EXPECT_EQ(service->await("POST /pairing").body(),
+              json({{"appVersion", "1.2.3"}, {"name", "TESTPC"}, {"platform", "WINDOWS"}}));
+    auto link = service->await("POST /link").body();
+    EXPECT_EQ(base64_decode(link.value("pub", ""))->size(), 32u);
+    link.erase("pub");
+    EXPECT_EQ(link, json({{"code", "ABCD1234"}, {"pollSecret", "only this PC knows"}, {"role", "NEWCOMER"}}));
+
+    // Neither a service that is away nor a spoilt answer ends it.
+    EXPECT_EQ(next_question(), "only this PC knows");
+    for (auto [body, status] : {std::pair("", 503), {"<html>", 200}, {R"({"approved":true})", 200}}) {
+        clock->await_sleepers(1);
+        service->answer("POST /pairing/collect", body, status);
+        EXPECT_EQ(next_question(), "only this PC knows");
+    }
+
+    clock->await_sleepers(1);
+    service->answer("POST /pairing/collect", R"({"approved":true,"token":"the token"})");
+    service->answer(
+        "GET /profile",
+        R"({"username":"sam","displayName":"Sam","avatarUrl":null,"rated":1,"library":2,"followers":3})");
+    core->app->change_settings({.launchAtStartup = true});
+    next_question();
+    EXPECT_EQ(authorization(service->await("GET /profile")), "Bearer the token");
+    clock->await_sleepers(1); // the library waits for the launchers
+    end();
+    EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), "the token");
+    EXPECT_TRUE(pc.autostart->on);
+    EXPECT_EQ(shell.count("app:changed"), 1u);
+}
+
+TEST_F(PairingTest, GoesOnWithoutACodeForThePhone)
+{
+    service->answer("POST /link", "", 503);
+    auto shown = open("ABCD1234", "secret");
+    ASSERT_TRUE(shown);
+    EXPECT_FALSE(shown->qr);
+}
+
+// A new code ends the old one, whatever became of it.
+TEST_F(PairingTest, OnlyTheCodeThatIsShownIsAskedAbout)
+{
+    service->answer("POST /pairing/collect", waiting);
+    ASSERT_TRUE(open("FIRST", "first"));
+    EXPECT_EQ(next_question(), "first");
+    ASSERT_TRUE(open("SECOND", "second"));
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(next_question(), "second");
+
+    core->connection->pairing->cancel();
+    EXPECT_EQ(core->connection->pairing_code(), std::nullopt);
+    ASSERT_TRUE(open("THIRD", "third"));
+    clock->await_sleepers(1);
+    service->answer("POST /pairing/collect", "", 404); // expired
+    EXPECT_EQ(next_question(), "third");
+    service->answer("POST /pairing/collect", waiting);
+    ASSERT_TRUE(open("FOURTH", "fourth"));
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(next_question(), "fourth");
+}
+
+}

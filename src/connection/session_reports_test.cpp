@@ -1,0 +1,163 @@
+#include "connection/session_reports.h"
+
+#include <set>
+
+#include "connection/connection_fixture.h"
+
+namespace pexlo {
+
+namespace {
+
+class SessionReportsTest : public ConnectionTest {
+protected:
+    SessionReportsTest()
+    {
+        service->answer("POST /sessions", "", 204);
+        core->connection->sessions->begin();
+    }
+
+    SharedGame game(const std::string& id) const
+    {
+        return std::make_shared<ScannedGame>(
+            ScannedGame{.external_id = id, .name = "Game " + id, .source = GameSource::Steam});
+    }
+    void play(int sessions, const std::string& id = "1")
+    {
+        for (int i = 0; i < sessions; ++i)
+            EXPECT_TRUE(core->store->record_session({game(id), 1'700'000'000, 1'700'000'600, 480}));
+        core->library->refresh_pending_uploads();
+    }
+};
+
+}
+
+TEST_F(SessionReportsTest, SendsWhatWasPlayed)
+{
+    play(1);
+    pass(Seconds(5));
+    auto sent = service->await("POST /sessions").body();
+    auto reference = sent["sessions"][0]["clientRef"];
+    EXPECT_EQ(reference.get<std::string>().size(), 36u);
+    EXPECT_EQ(sent, json({{"appVersion", "1.2.3"},
+                          {"sessions",
+                           {{{"activeMinutes", 8},
+                             {"clientRef", reference},
+                             {"displayName", "Game 1"},
+                             {"endedAt", "2023-11-14T22:23:20Z"},
+                             {"externalId", "1"},
+                             {"source", "STEAM"},
+                             {"startedAt", "2023-11-14T22:13:20Z"}}}}}));
+    clock->await_sleepers(1);
+    EXPECT_EQ(core->app->sync.copy(), (SyncStatus{.pending = 0, .lastOkAt = "2027-01-15T08:00:05Z"}));
+
+    // The next one goes out as soon as the tracker has recorded it.
+    play(1);
+    core->app->session_recorded();
+    EXPECT_NE(service->await("POST /sessions").body()["sessions"][0]["clientRef"], reference);
+}
+
+TEST_F(SessionReportsTest, AnHourWithoutTheServiceLosesNothing)
+{
+    std::vector<std::int64_t> tries; // seconds after the start
+    auto away = [&](const HttpRequest&) -> std::optional<HttpAnswer> {
+        tries.push_back(clock->uptime().count() / 1000);
+        return std::nullopt;
+    };
+    service->answer("POST /sessions", away);
+    play(230);
+    for (int i = 0; i < 3600; i += 5)
+        pass(Seconds(5));
+    clock->await_sleepers(1);
+    EXPECT_THAT(tries, testing::ElementsAre(5, 35, 95, 215, 455, 935, 1835, 2735));
+    EXPECT_EQ(core->app->sync.copy(), (SyncStatus{.pending = 230, .offline = true}));
+    EXPECT_EQ(shell.count("app:changed"), 1u);
+
+    // It is back, but its first answer gets lost: those sessions come again under the same references.
+    std::multiset<std::string> arrived;
+    std::vector<std::size_t> sizes;
+    service->answer("POST /sessions", [&](const HttpRequest& request) -> std::optional<HttpAnswer> {
+        auto sessions = read_json(request.body)["sessions"];
+        for (const auto& session : sessions)
+            arrived.insert(session["clientRef"]);
+        sizes.push_back(sessions.size());
+        return sizes.size() == 1 ? std::nullopt : std::optional(HttpAnswer{.status = 204});
+    });
+    pass(Seconds(900));
+    pass(Seconds(900));
+    clock->await_sleepers(1);
+    EXPECT_THAT(sizes, testing::ElementsAre(100, 100, 100, 30));
+    EXPECT_EQ(std::set<std::string>(arrived.begin(), arrived.end()).size(), 230u);
+    EXPECT_EQ(arrived.size(), 330u);
+    EXPECT_EQ(core->store->pending_session_count(), 0);
+    EXPECT_FALSE(core->app->sync.copy().offline);
+    EXPECT_EQ(shell.count("app:changed"), 2u);
+}
+
+TEST_F(SessionReportsTest, RefusedSessionsAreNotSentAgain)
+{
+    service->answer("POST /sessions", "", 422);
+    play(1);
+    pass(Seconds(5));
+    clock->await_sleepers(1);
+    EXPECT_EQ(core->store->pending_session_count(), 0);
+}
+
+TEST_F(SessionReportsTest, WaitsForSomebodyToSignIn)
+{
+    core->api->set_token({});
+    play(1);
+    pass(Seconds(5));
+    clock->await_sleepers(1);
+    EXPECT_TRUE(service->take_all().empty());
+    core->api->set_token(Secret::copy_of("token"));
+    pass(Seconds(30));
+    service->await("POST /sessions");
+}
+
+TEST_F(SessionReportsTest, AsksForARatingWhereOneIsMissing)
+{
+    std::vector<RatePrompt> asked;
+    bool open = false;
+    core->connection->windows.may_ask_for_rating = [&] { return !open; };
+    core->connection->windows.ask_for_rating = [&](const RatePrompt& prompt) { asked.push_back(prompt); };
+
+    const struct {
+        std::string id, facts, state;
+        int status = 200;
+    } cases[] = {
+        {"unknown", R"({"known":false})", "skipped"},
+        {"refused", "", "skipped", 404},
+        {"rated", R"({"known":true,"slug":"a","yourRating":8})", "skipped"},
+        {"completed", R"({"known":true,"slug":"a","status":"COMPLETED"})", "skipped"},
+        {"offline", "", "pending", 503},
+        {"wanted", R"({"known":true,"slug":"a","title":"A","status":"WANT_TO_PLAY"})", "shown"},
+        {"new", R"({"known":true,"slug":"a"})", "shown"},
+    };
+    clock->await_sleepers(1);
+    for (const auto& [id, facts, state, status] : cases) {
+        play(1, id);
+        ASSERT_TRUE(core->store->set_prompt_state("STEAM:" + id, "pending"));
+        service->answer("GET /game", facts, status);
+        core->connection->sessions->send_soon();
+        EXPECT_EQ(service->await("GET /game").query, "source=STEAM&externalId=" + id);
+        clock->await_sleepers(1);
+        EXPECT_EQ((*core->store->game("STEAM:" + id))->prompt_state, state) << id;
+        ASSERT_TRUE(core->store->set_prompt_state("STEAM:" + id, "none"));
+    }
+    ASSERT_EQ(asked.size(), 2u);
+    EXPECT_EQ(asked[0], (RatePrompt{"STEAM:wanted", GameCard{.slug = "a", .title = "A"}, "Game wanted", 10}));
+    EXPECT_EQ(asked[1].game->title, "Game new");
+
+    // Neither while a question is open nor when the person wants none.
+    ASSERT_TRUE(core->store->set_prompt_state("STEAM:new", "pending"));
+    open = true;
+    core->connection->sessions->send_soon();
+    clock->await_sleepers(1);
+    open = false;
+    core->app->change_settings({.ratePrompts = false});
+    core->connection->sessions->send_soon();
+    clock->await_sleepers(1);
+    EXPECT_EQ(asked.size(), 2u);
+}
+
+}
