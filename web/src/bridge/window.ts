@@ -15,8 +15,3 @@ export function dragWindow() {
 export function setZoom(value: number) {
     invoke("plugin:webview|set_webview_zoom", { value }).catch(() => {});
 }
-
-/** Directions as the shell names them: "North", "NorthEast" and so on. */
-export function resizeWindow(direction: string) {
-    invoke("plugin:window|start_resize_dragging", { direction }).catch(() => {});
-}

@@ -1,0 +1,68 @@
+// A person's first evening with Pexlo, by clicks: sign in, the first steps, the library, a game played, stopped and
+// rated.
+
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { fileURLToPath } from "node:url";
+
+import { startService } from "../service/service.mjs";
+import { start } from "./driver.mjs";
+
+const pc = mkdtempSync(join(tmpdir(), "pexlo-pc-"));
+let service, pexlo, main;
+
+before(async () => {
+    execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [pc]);
+    service = await startService();
+    pexlo = await start({ service, pc });
+    main = await pexlo.window("main");
+});
+after(async () => {
+    await pexlo?.stop();
+    await service?.stop();
+    rmSync(pc, { recursive: true, force: true });
+});
+
+test("signs in with the code that the window shows", async () => {
+    await main.see("valid for");
+    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
+    await service.peer.approve({ code, as: "mira" });
+    await main.see("Here is what we found");
+});
+
+test("takes the first steps into the library", async () => {
+    await main.click("text=Continue");
+    await main.see("Add what you will use");
+    await main.click("text=Continue");
+    await main.see("Almost there");
+    await main.click("text=Start Pexlo");
+    await main.see("Downloaded");
+    await main.see("Tidewright");
+    assert.equal((await main.invoke("app_state")).settings.onboarded, true);
+});
+
+test("plays a game, rates it and closes it", async () => {
+    await main.type("input[placeholder='Find in the library']", "Glimmerhaul");
+    await main.click("[data-cell] [data-focus]");
+    await main.page.waitForFunction(() => document.querySelector(".poster img")?.naturalWidth > 0);
+
+    await main.click("text=Play now");
+    await main.see("Playing now");
+    assert.equal((await main.invoke("app_state")).playing.name, "Glimmerhaul");
+
+    const stars = await main.page.waitForSelector("[role=slider]");
+    const { width, height } = await stars.boundingBox();
+    const rated = service.peer.request("PUT A/app/games/{slug}/rating");
+    await stars.click({ offset: { x: width * 0.65, y: height / 2 } });
+    assert.deepEqual((await rated).body, { value: 7 });
+    await main.see("Rated");
+
+    await main.click("text=Stop");
+    await main.click("text=Close the game");
+    await main.see("Play now");
+    assert.equal((await main.invoke("app_state")).playing, null);
+});
