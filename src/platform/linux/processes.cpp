@@ -33,6 +33,10 @@ constexpr std::string_view system_folders[] = {
     "z:\\sbin\\",       "z:\\lib\\",        "z:\\lib64\\",
 };
 
+// Looking at a process costs as much as listing ten, and the list is asked for every few seconds.
+constexpr int looks_at_new = 10;
+constexpr std::uint64_t passes_between_looks = 8;
+
 // What /proc says that a process runs.
 struct Running {
     std::string program; // a Unix path; under Wine as it was asked for, "C:\Games\foo.exe" or just "foo.exe"
@@ -129,13 +133,18 @@ public:
                 continue;
             auto& one = known->processes[process];
             // The folder's number tells a process from a later one with the same id. What ended or belongs to
-            // somebody else stays so; all others may turn into another program at any time.
-            if (one.inode != entry->d_ino || one.look == Look::Running) {
+            // somebody else stays so. All others may turn into another program, as a script does that starts
+            // a game: soon after their own start, hardly ever later.
+            bool is_new = one.inode != entry->d_ino;
+            if (is_new || (one.look == Look::Running &&
+                           (one.looks < looks_at_new || (pass + process) % passes_between_looks == 0))) {
                 Running now;
                 one.look = look_at(process, now);
-                if (one.inode != entry->d_ino || one.running.program != now.program) {
+                ++one.looks;
+                if (is_new || one.running.program != now.program) {
                     one.running = std::move(now);
                     one.name = to_lower(utf8_lossy(last_part(one.running.program)));
+                    one.looks = 0;
                 }
                 one.inode = entry->d_ino;
             }
@@ -228,6 +237,7 @@ private:
         Look look = Look::Ended;
         Running running;
         std::string name;
+        int looks = 0; // since it became this program
         std::uint64_t pass = 0;
     };
     struct KnownProcesses {
