@@ -105,7 +105,11 @@ bool has_capital(std::string_view text)
 bool is_container_folder(std::string_view path)
 {
     auto name = to_lower(file_name(path));
-    return name.empty() || holds(container_folders, name);
+    if (name.empty() || holds(container_folders, name))
+        return true;
+    // A game may have a "bin" of its own; these hold the programs of the whole system.
+    constexpr std::array<std::string_view, 4> owners = {"", "usr", "local", ".local"};
+    return name == "bin" && holds(owners, file_name(parent_folder(path)));
 }
 
 std::string tidy_program_name(std::string_view text)

@@ -13,6 +13,7 @@
 #include "library/play/programs.h"
 #include "library/store.h"
 #include "platform/pc_files.h"
+#include "platform/program_file.h"
 
 namespace pexlo {
 
@@ -89,7 +90,7 @@ std::string clean_name(std::string_view name)
 
 Result<> game_add_manual(Core& core, std::string path, std::string name)
 {
-    if (!equal_ignoring_ascii_case(file_extension(path), "exe") || !is_file(*core.system.drives, path))
+    if (!is_file(*core.system.drives, path) || !core.system.program_file->is_program(path))
         return said("That is not a program on this PC.");
     ScannedGame game;
     game.source = GameSource::Manual;
