@@ -41,7 +41,9 @@ Result<Database> Database::open(const Path& path)
         return failure(opened);
     sqlite3_busy_timeout(opened, 5000); // while an installer writes its choices
     TRY(database.run_script(
-        "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON"));
+        "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON; "
+        // What was deleted is overwritten.
+        "PRAGMA secure_delete = ON"));
     return database;
 }
 

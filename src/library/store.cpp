@@ -120,10 +120,13 @@ Result<> Store::kv_delete_prefix(std::string_view prefix)
 Result<> Store::wipe_account_data()
 {
     auto database = database_.lock();
-    return database->transaction([&]() -> Result<> {
+    // What browsers had set before a screen was shared still has to be restored.
+    TRY(database->transaction([&]() -> Result<> {
         return database->run_script("DELETE FROM open_sessions; DELETE FROM sessions; DELETE FROM games;"
-                                    "DELETE FROM kv WHERE k NOT IN ('settings')");
-    });
+                                    "DELETE FROM kv WHERE k NOT IN ('settings', 'browser_accel')");
+    }));
+    // Until then the old pages lie in the file, and in the log beside it.
+    return database->run_script("PRAGMA wal_checkpoint(TRUNCATE)");
 }
 
 }
