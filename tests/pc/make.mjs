@@ -1,6 +1,6 @@
 // Writes the sample PC, file by file as the launchers would: node make.mjs FOLDER GAME_PROGRAM
 
-import { copyFileSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 
 import { appinfo, registry, vdf } from "./formats.mjs";
@@ -10,6 +10,7 @@ const [pc, gameProgram] = process.argv.slice(2).map((path) => resolve(path));
 const steamFolder = "C:\\Program Files (x86)\\Steam";
 const machine = {}, user = {};
 
+rmSync(join(pc, "dosdevices"), { recursive: true, force: true });
 mkdirSync(join(pc, "dosdevices"), { recursive: true });
 for (const [drive, target] of [["c:", "../drive_c"], ["d:", "../drive_d"], ["z:", "/"]]) symlinkSync(target, join(pc, "dosdevices", drive));
 
