@@ -91,35 +91,61 @@ Plays plays_in(const VdfValue& config)
     return plays;
 }
 
-// The page asks for the hours whenever the library changes; the file has megabytes and changes when Steam
-// ends.
+// One state of a file. Steam's are large, asked for often and seldom written.
+struct FileState {
+    Path file;
+    std::filesystem::file_time_type changed;
+    std::uintmax_t size = 0;
+
+    bool operator==(const FileState&) const = default;
+};
+
+std::optional<FileState> state_of(const Platform& system, const PcPath& path)
+{
+    auto file = system.drives->to_native(path);
+    if (!file)
+        return std::nullopt;
+    std::error_code untimed, unsized;
+    FileState state{*file, std::filesystem::last_write_time(*file, untimed),
+                    std::filesystem::file_size(*file, unsized)};
+    return untimed || unsized ? std::nullopt : std::optional(std::move(state));
+}
+
 Plays read_plays(const Platform& system, const PcPath& path)
 {
-    struct Known {
-        std::filesystem::file_time_type changed;
-        std::uintmax_t size = 0;
-        Plays plays;
-    };
-    static Guarded<std::map<Path, Known>> known_files;
-
-    auto file = system.drives->to_native(path);
-    std::error_code error;
-    if (!file)
-        return {};
-    auto changed = std::filesystem::last_write_time(*file, error);
-    auto size = error ? 0 : std::filesystem::file_size(*file, error);
-    if (error)
+    static Guarded<std::map<Path, std::pair<FileState, Plays>>> known;
+    auto state = state_of(system, path);
+    if (!state)
         return {};
     {
-        auto files = known_files.lock();
-        if (auto known = files->find(*file);
-            known != files->end() && known->second.changed == changed && known->second.size == size)
-            return known->second.plays;
+        auto files = known.lock();
+        if (auto file = files->find(state->file); file != files->end() && file->second.first == *state)
+            return file->second.second;
     }
     auto config = read_vdf(system, path, largest_config);
     auto plays = config ? plays_in(*config) : Plays();
-    known_files.lock()->insert_or_assign(*file, Known{changed, size, plays});
+    known.lock()->insert_or_assign(state->file, std::pair(*state, plays));
     return plays;
+}
+
+using Apps = std::map<std::uint32_t, AppInfoEntry>;
+
+Apps read_apps(const Platform& system, const PcPath& path, const std::set<std::uint32_t>& wanted)
+{
+    struct Known {
+        FileState state;
+        std::set<std::uint32_t> wanted;
+        Apps apps;
+    };
+    static Guarded<std::optional<Known>> known;
+    auto state = state_of(system, path);
+    if (!state)
+        return {};
+    if (auto before = known.lock(); *before && (*before)->state == *state && (*before)->wanted == wanted)
+        return (*before)->apps;
+    auto apps = read_appinfo(read_file(*system.drives, path, largest_appinfo).value_or(""), wanted);
+    known.set(Known{*state, wanted, apps});
+    return apps;
 }
 
 }
@@ -189,11 +215,9 @@ std::vector<ScannedGame> steam_owned_games(const Platform& system)
         if (auto number = whole_number<std::uint32_t>(id))
             played.insert(*number);
     auto steam = played.empty() ? std::nullopt : steam_install_dir(system);
-    auto appinfo = steam ? read_file(*system.drives, join(*steam, "appcache\\appinfo.vdf"), largest_appinfo)
-                         : std::nullopt;
-    if (!appinfo)
+    if (!steam)
         return games;
-    for (const auto& [id, app] : read_appinfo(*appinfo, played)) {
+    for (const auto& [id, app] : read_apps(system, join(*steam, "appcache\\appinfo.vdf"), played)) {
         bool is_game =
             equal_ignoring_ascii_case(app.type, "game") || equal_ignoring_ascii_case(app.type, "demo");
         if (!is_game || is_steam_tool(id, app.name))
