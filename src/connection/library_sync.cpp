@@ -5,6 +5,7 @@
 #include "connection/kept_time.h"
 #include "connection/session_reports.h"
 #include "core/app_state.h"
+#include "library/library.h"
 #include "library/store.h"
 
 namespace pexlo {
@@ -28,11 +29,18 @@ LibrarySync::LibrarySync(Core& core) : core_(core)
         scanned_ = true;
         core_.clock->ring(first_scan_);
     };
+    // The old account takes the list of games with it; the next one gets it anew.
+    core.at_sign_out([this] {
+        scanned_ = false;
+        emptied_ = true;
+    });
 }
 
 void LibrarySync::sync()
 {
     core_.run([this] {
+        if (emptied_.exchange(false))
+            core_.library->rescan();
         report();
         look_up();
         core_.connection->sessions->send_soon();

@@ -27,7 +27,7 @@ private:
 
     Core& core_;
     std::mutex reporting_, looking_up_; // one at a time: the next one finds what is left
-    std::atomic<bool> scanned_ = false;
+    std::atomic<bool> scanned_ = false, emptied_ = false;
     Bell first_scan_;
 };
 

@@ -44,6 +44,18 @@ TEST_F(LibrarySyncTest, ReportsWhatTheLaunchersHave)
         EXPECT_NE(asked.request, "POST /library");
 }
 
+TEST_F(LibrarySyncTest, TheNextAccountGetsTheGamesAnew)
+{
+    for (auto [name, value] : {std::pair("gamename", "Foo"), {"path", "C:\\Foo"}})
+        pc.registry->texts[std::string("software\\wow6432node\\gog.com\\games\\1\\") + name] = value;
+    std::filesystem::create_directories(*pc.drives->to_native("C:\\Foo"));
+    core->app->games_scanned();
+    core->sign_out();
+    core->api->set_token(Secret::copy_of("next"));
+    core->connection->library->sync();
+    service->await("POST /library");
+}
+
 TEST_F(LibrarySyncTest, ReportsEvery20Hours)
 {
     install(GameSource::Steam, 1);

@@ -1,0 +1,100 @@
+// The account on a PC: a phone reads the code on the screen, the sign-in lasts over a restart, and ends when the
+// service takes it back.
+
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { generateKeyPairSync } from "node:crypto";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { request } from "node:https";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { fileURLToPath } from "node:url";
+
+import { startService } from "../service/service.mjs";
+import { start } from "./driver.mjs";
+
+const pc = mkdtempSync(join(tmpdir(), "pexlo-pc-"));
+const data = mkdtempSync(join(tmpdir(), "pexlo-home-"));
+let service, pexlo, main;
+
+before(async () => {
+    execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [pc]);
+    service = await startService();
+    await open();
+});
+after(async () => {
+    await pexlo?.stop();
+    await service?.stop();
+    for (const folder of [pc, data]) rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+});
+
+async function open() {
+    pexlo = await start({ service, pc, data });
+    main = await pexlo.window("main");
+}
+
+// The program's own files that speak of somebody; its window's pages keep theirs elsewhere.
+function filesAbout(name) {
+    const folder = join(data, "data", "net.pexlo.desktop");
+    const files = readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile()).map((entry) => entry.name);
+    return files.filter((file) => readFileSync(join(folder, file)).includes(name));
+}
+
+test("a phone scans the code in the window and lets the PC in", async () => {
+    await main.see("Scan with Pexlo on your phone");
+    const picture = join(data, "pairing.png");
+    await main.picture(picture);
+    const text = execFileSync("zbarimg", ["--quiet", "--raw", "-Sdisable", "-Sqrcode.enable", picture], { encoding: "utf8" }).trim();
+    const [address, payload] = text.split("#");
+    assert.equal(address, `${service.origin}/l`);
+    const bytes = Buffer.from(payload, "base64url");
+    assert.deepEqual([bytes.length, bytes[0], bytes[1]], [82, 1, 1]);
+    const id = bytes.subarray(2, 18).toString("hex").replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
+
+    const { token } = service.peer.signIn({ as: "mira", name: "Phone", platform: "ANDROID" });
+    const pub = generateKeyPairSync("x25519").publicKey.export({ format: "der", type: "spki" }).subarray(-32).toString("base64");
+    await post(token, `/link/${id}/join`, { pub });
+    const changed = main.next("app:changed");
+    await post(token, `/link/${id}/approve`, { handoff: Buffer.from("sealed keys").toString("base64") });
+    await changed;
+    const { paired, profile } = await main.invoke("app_state");
+    assert.deepEqual([paired, profile.username], [true, "mira"]);
+    await main.see("Here is what we found");
+});
+
+test("the account is there after a restart", async () => {
+    await main.invoke("settings_set", { settings: { onboarded: true, friendToasts: false } });
+    await pexlo.stop();
+    await open();
+    assert.equal((await main.invoke("app_state")).profile.username, "mira");
+});
+
+test("the service takes the sign-in back: the PC forgets the account and can be paired anew", async () => {
+    const { displayName } = (await main.invoke("app_state")).profile;
+    assert.notDeepEqual(filesAbout(displayName), []);
+    service.peer.revoke("mira");
+    await assert.rejects(main.invoke("library_pexlo"), (text) => text === "unpaired");
+    await main.see("valid for");
+    const state = await main.invoke("app_state");
+    assert.deepEqual([state.paired, state.profile, state.settings.friendToasts], [false, null, false]);
+    assert.deepEqual(await main.invoke("library_local"), []);
+    assert.deepEqual(filesAbout(displayName), []);
+
+    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
+    service.peer.approve({ code, as: "kora" });
+    await main.see("Tidewright");
+    assert.equal((await main.invoke("app_state")).profile.username, "kora");
+});
+
+// A request of another device that is signed in.
+function post(token, path, body) {
+    return new Promise((resolve, reject) => {
+        const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
+        const options = { method: "POST", ca: readFileSync(service.ca), headers };
+        request(`${service.origin}/api/v1/desktop${path}`, options, (answer) => {
+            answer.resume();
+            answer.statusCode < 300 ? resolve() : reject(new Error(`${path}: ${answer.statusCode}`));
+        }).on("error", reject).end(JSON.stringify(body));
+    });
+}
