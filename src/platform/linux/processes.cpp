@@ -33,9 +33,11 @@ constexpr std::string_view system_folders[] = {
     "z:\\sbin\\",       "z:\\lib\\",        "z:\\lib64\\",
 };
 
-// Looking at a process costs as much as listing ten, and the list is asked for every few seconds.
+// The list is asked for every few seconds, and looking at a process costs as much as listing ten. So only new
+// ones and those that could be games are looked at each time, and these too only while they are not too many.
 constexpr int looks_at_new = 10;
-constexpr std::uint64_t passes_between_looks = 8;
+constexpr std::size_t most_looked_at = 150;
+constexpr std::uint64_t passes_between_looks = 8; // at the others
 
 // What /proc says that a process runs.
 struct Running {
@@ -122,6 +124,7 @@ public:
         std::vector<ProcessEntry> entries;
         auto known = known_.lock();
         auto pass = ++known->pass;
+        std::size_t others = 0;
         auto* folder = opendir("/proc");
         if (!folder)
             return entries;
@@ -133,17 +136,16 @@ public:
                 continue;
             auto& one = known->processes[process];
             // The folder's number tells a process from a later one with the same id. What ended or belongs to
-            // somebody else stays so. All others may turn into another program, as a script does that starts
-            // a game: soon after their own start, hardly ever later.
+            // somebody else stays so; all others may end uncollected, or turn into another program.
             bool is_new = one.inode != entry->d_ino;
-            if (is_new || (one.look == Look::Running &&
-                           (one.looks < looks_at_new || (pass + process) % passes_between_looks == 0))) {
+            if (is_new || (one.look == Look::Running && is_due(one, process, *known))) {
                 Running now;
                 one.look = look_at(process, now);
                 ++one.looks;
                 if (is_new || one.running.program != now.program) {
                     one.running = std::move(now);
                     one.name = to_lower(utf8_lossy(last_part(one.running.program)));
+                    one.is_common = one.running.program.starts_with("/usr/");
                     one.looks = 0;
                 }
                 one.inode = entry->d_ino;
@@ -151,8 +153,10 @@ public:
             one.pass = pass;
             if (one.look != Look::Ended)
                 entries.push_back({one.name, process});
+            others += one.look == Look::Running && !one.is_common;
         }
         closedir(folder);
+        known->others = others;
         std::erase_if(known->processes, [&](const auto& one) { return one.second.pass != pass; });
         return entries;
     }
@@ -237,13 +241,21 @@ private:
         Look look = Look::Ended;
         Running running;
         std::string name;
-        int looks = 0; // since it became this program
+        bool is_common = false; // a program that the system brings along
+        int looks = 0;          // since it became this program
         std::uint64_t pass = 0;
     };
     struct KnownProcesses {
         std::unordered_map<ProcessId, Known> processes;
         std::uint64_t pass = 0;
+        std::size_t others = 0; // that run and are not common
     };
+
+    static bool is_due(const Known& one, ProcessId process, const KnownProcesses& known)
+    {
+        return one.looks < looks_at_new || (!one.is_common && known.others <= most_looked_at) ||
+               (known.pass + process) % passes_between_looks == 0;
+    }
 
     // Where a process was when it was first seen.
     std::optional<std::string> first_folder(ProcessId process)

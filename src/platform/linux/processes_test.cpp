@@ -78,7 +78,8 @@ TEST_F(ProcessesTest, NamesProgramsByTheirFilesAlsoWhenThoseAreGone)
 TEST_F(ProcessesTest, DoesNotListWhatEndedThoughItsParentNeverAsked)
 {
     auto process = run(pc / "game.exe", "game.exe");
-    EXPECT_TRUE(listed_name(process));
+    for (int pass = 0; pass < 20; ++pass)
+        EXPECT_TRUE(listed_name(process));
     processes->end(process);
     siginfo_t ended;
     waitid(P_PID, process, &ended, WEXITED | WNOWAIT); // it stays uncollected
