@@ -44,7 +44,7 @@ async function takePictures() {
         page.on("pageerror", (error) => complaints.push(error.message));
         page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));
         try {
-            await page.waitForSelector("#app main, #app [role=status]"); // the first screen stands
+            await page.waitForSelector("#app main, #app .toast"); // the first screen stands
             await page.waitForTimeout(400);
             await job.show?.(page);
             await page.waitForTimeout(800); // for what fades in

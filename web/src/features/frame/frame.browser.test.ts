@@ -30,11 +30,15 @@ const VIEWS: [name: string, address: string, show: (page: Page) => Promise<unkno
     ["all places", "", (page) => page.keyboard.press("Control+.")],
     ["the rating prompt", "?window=rate", (page) => page.getByRole("slider").waitFor()],
     ["a friend's toast", "?window=toast", (page) => page.getByText("started playing").waitFor()],
+    ["a message's toast", "?window=message-toast", (page) => page.getByText("Press to reply").waitFor()],
+    ["a call's toast", "?window=call-toast", (page) => page.getByRole("button", { name: "Answer" }).waitFor()],
+    ["a game's question", "?window=sdk-consent", (page) => page.getByRole("button", { name: "Allow" }).waitFor()],
+    ["a locked vault beside a sign-in", "?window=vault-fill&locked=1", (page) => page.getByLabel("Master password").waitFor()],
 ];
 
 it.each(VIEWS)("%s shuts nobody out", async (_name, address, show) => {
     const page = await open(address);
-    await page.locator("#app main, #app [role=status]").first().waitFor();
+    await page.locator("#app main, #app .toast").first().waitFor();
     await show(page);
     await page.waitForFunction(() => document.getAnimations().every(({ playState, effect }) => playState !== "running" || effect?.getTiming().iterations === Infinity));
     expect(await barriers(page)).toEqual([]);

@@ -9,5 +9,4 @@ export const pictures = [
         show: (page) => page.getByRole("slider").click({ position: { x: 170, y: 10 } }),
     },
     { name: "rate-long", address: "?window=rate&demo=huge", ...small },
-    { name: "toast-friend", address: "?window=toast", sizes: [[460, 76]], transparent: true, show: (page) => page.waitForTimeout(2000) },
 ];

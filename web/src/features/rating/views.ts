@@ -1,6 +1,3 @@
 import type { WindowView } from "@/start/views";
 
-export const windows: WindowView[] = [
-    { name: "rate", load: () => import("./RateWindow.vue") },
-    { name: "toast", load: () => import("./ToastWindow.vue") },
-];
+export const windows: WindowView[] = [{ name: "rate", load: () => import("./RateWindow.vue") }];

@@ -1,0 +1,1 @@
+export const pictures = [{ name: "consent", address: "?window=sdk-consent", sizes: [[440, 360]] }];

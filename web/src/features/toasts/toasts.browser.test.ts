@@ -1,0 +1,43 @@
+import { expect, it } from "vitest";
+import { useBrowser } from "../../../tests/page";
+
+const open = useBrowser();
+
+async function openToast(name: string) {
+    const page = await open(`?window=${name}`, [460, 200]);
+    await page.clock.install({ time: 0 });
+    await page.reload();
+    const toast = page.locator(".toast");
+    await toast.waitFor({ state: "attached" });
+    const shown = async () => ((await toast.getAttribute("class")) ?? "").includes("shown");
+    return { page, shown };
+}
+
+it.each([
+    ["toast", 7200],
+    ["message-toast", 10200],
+    ["clip-toast", 6400],
+    ["link-toast&name=Living%20room", 7900],
+])("%s comes in at once and goes after %i ms", async (name, stays) => {
+    const { page, shown } = await openToast(name);
+    await page.clock.runFor(100);
+    expect(await shown()).toBe(true);
+    await page.clock.runFor(stays - 200);
+    expect(await shown()).toBe(true);
+    await page.clock.runFor(300);
+    expect(await shown()).toBe(false);
+});
+
+it("stays for a second message, and comes back for one that is late", async () => {
+    const { page, shown } = await openToast("message-toast");
+    const update = () => page.evaluate(() => (globalThis as unknown as { pexloEmit(event: string): void }).pexloEmit("message-toast:update"));
+    await page.clock.runFor(11_000);
+    expect(await shown()).toBe(false);
+    await update();
+    await page.clock.runFor(100);
+    expect(await shown()).toBe(true);
+    await page.clock.runFor(8_300);
+    expect(await shown()).toBe(true);
+    await page.clock.runFor(300);
+    expect(await shown()).toBe(false);
+});
