@@ -48,9 +48,10 @@ private:
     Path user_folder(std::string_view key, std::string_view otherwise) const
     {
         auto config = variable("XDG_CONFIG_HOME");
-        auto text = read_file(
-            (config.starts_with('/') ? Path(config) : home() / ".config") / "user-dirs.dirs", 65536);
-        for (auto line : split(text ? *text : "", '\n')) {
+        auto text =
+            read_file((config.starts_with('/') ? Path(config) : home() / ".config") / "user-dirs.dirs", 65536)
+                .value_or("");
+        for (auto line : split(text, '\n')) {
             auto equals = line.find('=');
             if (equals == line.npos || trim(line.substr(0, equals)) != key)
                 continue;
