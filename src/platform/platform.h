@@ -11,6 +11,7 @@ class Desktop;
 class Dialogs;
 class Drives;
 class Folders;
+class Network;
 class Opener;
 class Processes;
 class ProgramFile;
@@ -32,6 +33,7 @@ struct Platform {
     std::shared_ptr<SystemFacts> facts;
     std::shared_ptr<ProgramFile> program_file;
     std::shared_ptr<SingleInstance> single_instance;
+    std::shared_ptr<Network> network;
 };
 
 // The system that the program runs on.

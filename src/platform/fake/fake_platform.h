@@ -12,6 +12,7 @@
 #include "platform/dialogs.h"
 #include "platform/drives.h"
 #include "platform/folders.h"
+#include "platform/network.h"
 #include "platform/opener.h"
 #include "platform/platform.h"
 #include "platform/processes.h"
@@ -258,6 +259,13 @@ public:
     std::map<std::string, std::string> product_names;
 };
 
+class FakeNetwork final : public Network {
+public:
+    std::vector<NetworkAdapter> connected() override { return adapters; }
+
+    std::vector<NetworkAdapter> adapters;
+};
+
 struct FakeSystem {
     std::shared_ptr<FakeFolders> folders = std::make_shared<FakeFolders>();
     std::shared_ptr<FakeDrives> drives = std::make_shared<FakeDrives>();
@@ -270,11 +278,12 @@ struct FakeSystem {
     std::shared_ptr<FakeAutostart> autostart = std::make_shared<FakeAutostart>();
     std::shared_ptr<FakeSystemFacts> facts = std::make_shared<FakeSystemFacts>();
     std::shared_ptr<FakeProgramFile> program_file = std::make_shared<FakeProgramFile>();
+    std::shared_ptr<FakeNetwork> network = std::make_shared<FakeNetwork>();
 
     Platform platform() const
     {
-        return {folders, drives,  registry,  processes, desktop,      opener,
-                dialogs, secrets, autostart, facts,     program_file, nullptr};
+        return {folders, drives,    registry, processes,    desktop, opener, dialogs,
+                secrets, autostart, facts,    program_file, nullptr, network};
     }
 };
 

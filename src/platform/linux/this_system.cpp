@@ -9,6 +9,7 @@ Platform this_system()
     Platform system;
     system.folders = linux_folders();
     system.secrets = linux_secret_store(system.folders->data());
+    system.network = linux_network();
 
     auto pc = pc_folder(system.folders->home());
     system.drives = linux_drives(pc);
