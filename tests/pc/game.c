@@ -1,4 +1,5 @@
-// Every game of the sample PC: a window in which something moves until it is closed. Its name is the game's name.
+// Every game of the sample PC: a window in which something moves until it is closed. Its name is the game's name. With
+// any argument it fills the screen.
 #include <poll.h>
 #include <stdint.h>
 #include <stdlib.h>
@@ -14,7 +15,6 @@ static xcb_atom_t atom(xcb_connection_t* x, const char* name)
 
 int main(int argc, char** argv)
 {
-    (void)argc;
     char* name = strrchr(argv[0], '/') ? strrchr(argv[0], '/') + 1 : argv[0];
     char* end = strrchr(name, '.');
     if (end)
@@ -32,6 +32,9 @@ int main(int argc, char** argv)
     xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, strlen(name), name);
     xcb_atom_t closing = atom(x, "WM_DELETE_WINDOW");
     xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, atom(x, "WM_PROTOCOLS"), XCB_ATOM_ATOM, 32, 1, &closing);
+    xcb_atom_t filling = atom(x, "_NET_WM_STATE_FULLSCREEN");
+    if (argc > 1)
+        xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, atom(x, "_NET_WM_STATE"), XCB_ATOM_ATOM, 32, 1, &filling);
     xcb_map_window(x, window);
 
     uint32_t color = 0x30;

@@ -101,6 +101,8 @@ public:
 
     void stop_listening() override
     {
+        if (socket_ < 0)
+            return; // that of another program stays where it is
         listener_.request_stop();
         shutdown(socket_, SHUT_RDWR); // ends the waiting for a connection
         if (listener_.joinable())

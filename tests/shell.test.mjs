@@ -1,0 +1,147 @@
+// The program on a desktop: windows, notes above a game, the tray, later starts.
+import assert from "node:assert/strict";
+import { execFile, execFileSync, spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
+
+import { startService } from "../service/service.mjs";
+import { start, until } from "./driver.mjs";
+
+const run = promisify(execFile);
+let folder, service, pexlo, main;
+const others = [];
+
+before(async () => {
+    folder = mkdtempSync(join(tmpdir(), "pexlo-shell-"));
+    execFileSync("cc", ["-o", join(folder, "Drumlin"), fileURLToPath(new URL("pc/game.c", import.meta.url)), "-lxcb"]);
+    service = await startService();
+    pexlo = await start({ service });
+    main = await pexlo.window("main");
+});
+after(async () => {
+    for (const other of others) other.kill();
+    await pexlo?.stop();
+    await service?.stop();
+    rmSync(folder, { recursive: true, force: true });
+});
+
+// Another program on Pexlo's desktop.
+function open(program, args = []) {
+    const other = spawn(program, args, { env: { ...process.env, DISPLAY: pexlo.display }, stdio: "ignore" });
+    others.push(other);
+    return other;
+}
+async function desktop(...command) {
+    const { stdout } = await run(command[0], command.slice(1), { env: { ...process.env, DISPLAY: pexlo.display } });
+    return stdout.trim();
+}
+// The page is gone before it could hear the answer.
+const closeMain = () => main.invoke("window_control", { action: "close" }).catch(() => {});
+const inFront = () => desktop("xdotool", "getactivewindow", "getwindowname").catch(() => "");
+const areOpen = (...labels) => until(async () => {
+    const open = await pexlo.windows();
+    return open.length === labels.length && labels.every((label) => open.includes(label));
+}, `the windows ${labels.join(", ") || "to be gone"}`);
+// What the X server shows of the program, whatever the program itself thinks.
+async function shown() {
+    const tree = await desktop("xwininfo", "-root", "-tree");
+    const ids = tree.split("\n").filter((line) => /\("pexlo" "Pexlo"\)/.test(line)).map((line) => line.trim().split(" ")[0]);
+    const states = await Promise.all(ids.map((id) => desktop("xwininfo", "-id", id).catch(() => "")));
+    return states.filter((state) => state.includes("IsViewable")).length;
+}
+
+test("a note appears above a game that fills the screen, and the game keeps the keyboard", async () => {
+    const game = open(join(folder, "Drumlin"), ["--full-screen"]);
+    await until(async () => await inFront() === "Drumlin", "the game in front");
+    await main.invoke("notification_test", { kind: "friend" });
+    const note = await pexlo.window("toast");
+    await note.see("Hades II");
+    const [stacked] = (await desktop("xprop", "-root", "_NET_CLIENT_LIST_STACKING")).split("\n");
+    assert.ok(stacked, "a window manager runs");
+    // Above everything: the last child of the root window is the one on top.
+    const onTop = (await desktop("xwininfo", "-root", "-children")).split("\n").find((line) => /^ +0x/.test(line));
+    assert.match(onTop, /"Pexlo": \("pexlo" "Pexlo"\) +460x76\+1136\+2/);
+    assert.equal(await inFront(), "Drumlin");
+    await desktop("xdotool", "mousemove", "1500", "40", "click", "1");
+    assert.equal(await inFront(), "Drumlin");
+    game.kill();
+});
+
+test("two messages at once share one note, and nothing of it stays behind", async () => {
+    await main.invoke("notification_style_set", { seconds: 3, left: false, overGames: true });
+    await areOpen("main");
+    await Promise.all([1, 2].map(() => main.invoke("notification_test", { kind: "message" })));
+    await areOpen("main", "message-toast");
+    assert.equal(await shown(), 2);
+    await areOpen("main");
+    await until(async () => await shown() === 1, "the note to be gone from the screen");
+});
+
+test("a page reaches its service's pictures, and sends nothing anywhere", async () => {
+    const [picture, foreign, request] = await main.evaluate((origin) => Promise.all([
+        ...[`${origin}/pictures/covers/drumlin`, "http://127.0.0.1:9/plain.png"].map((address) => new Promise((resolve) => {
+            const image = new Image();
+            image.onload = () => resolve("shown");
+            image.onerror = () => resolve("refused");
+            image.src = address;
+        })),
+        new Promise((resolve) => {
+            const request = new XMLHttpRequest();
+            request.onload = () => resolve("sent");
+            request.onerror = () => resolve("refused");
+            request.open("GET", `${origin}/link`);
+            request.send();
+        }),
+    ]), service.origin);
+    assert.deepEqual([picture, foreign, request], ["shown", "refused", "refused"]);
+});
+
+test("the edges and the title bar of a window without a frame follow the mouse", async () => {
+    const id = (await desktop("xdotool", "search", "--onlyvisible", "--name", "^Pexlo$")).split("\n").at(-1);
+    const place = async () => Object.fromEntries((await desktop("xdotool", "getwindowgeometry", "--shell", id)).split("\n")
+        .map((line) => line.split("=")).map(([name, value]) => [name, Number(value)]));
+    const drag = async (x, y, dx, dy) => {
+        await desktop("xdotool", "mousemove", `${x}`, `${y}`, "mousedown", "1");
+        // The window manager takes the mouse over once the program asked it to.
+        for (let step = 1; step <= 10; step++)
+            await desktop("xdotool", "mousemove", `${x + dx * step / 10}`, `${y + dy * step / 10}`, "sleep", "0.02");
+        await desktop("xdotool", "mouseup", "1");
+    };
+    const before = await place();
+    await drag(before.X + before.WIDTH - 2, before.Y + 300, 80, 0);
+    const wider = await until(async () => (await place()).WIDTH > before.WIDTH + 40 && place(), "a wider window");
+    assert.deepEqual([wider.X, wider.HEIGHT], [before.X, before.HEIGHT]);
+    await drag(before.X + 300, before.Y + 20, -60, 40);
+    await until(async () => (await place()).X < before.X - 20, "the window elsewhere");
+});
+
+test("a closed window leaves the program in the tray, from where it comes back", async () => {
+    open("trayer", ["--edge", "bottom", "--height", "32"]);
+    const icon = await until(async () => {
+        const tree = await desktop("xwininfo", "-root", "-tree");
+        return tree.split("\n").find((line) => /"panel"|trayer/.test(line)) &&
+            tree.match(/^ +(0x\w+) .*\("pexlo" "Pexlo"\) +(?:32x32|\d\dx\d\d)\+/m)?.[1];
+    }, "the icon in the tray");
+    await closeMain();
+    await areOpen();
+    await desktop("xdotool", "mousemove", "--window", icon, "16", "16", "click", "1");
+    main = await pexlo.window("main");
+    assert.equal(await main.evaluate("location.search"), "?quick=1");
+});
+
+test("a later start hands over its link and shows the window; with --quit it ends the program", async () => {
+    await closeMain();
+    await areOpen();
+    const [server, channel] = ["11111111-2222-4333-8444-555555555555", "66666666-7777-4888-8999-000000000000"];
+    assert.equal(await pexlo.again(`pexlo://channel/${server}/${channel}/`), 0);
+    main = await pexlo.window("main");
+    const invited = main.next("community:invite");
+    assert.equal(await pexlo.again('"pexlo://server/drumlin-fans"'), 0);
+    assert.deepEqual(await invited, { code: "drumlin-fans" });
+    assert.equal(await pexlo.again("--quit"), 0);
+    assert.equal(await pexlo.ended, 0);
+});
