@@ -14,13 +14,15 @@ namespace {
 // The shell's own commands and the windows that may use them.
 const std::map<std::string_view, std::vector<std::string_view>>& shell_commands()
 {
-    static const std::vector<std::string_view> listeners = {"call-*", "call-toast",    "chat-*",  "clip-toast", "main",
-                                                            "message-toast", "overlay", "overlay-voice", "setup"};
+    static const std::vector<std::string_view> listeners = {"call-*",     "call-toast",    "chat-*",
+                                                            "clip-toast", "main",          "message-toast",
+                                                            "overlay",    "overlay-voice", "setup"};
     static const std::map<std::string_view, std::vector<std::string_view>> commands = {
         {"plugin:event|listen", listeners},
         {"plugin:event|unlisten", listeners},
         {"plugin:webview|set_webview_zoom", {"main"}},
-        {"plugin:window|start_dragging", {"call-*", "chat-*", "main", "rate", "sdk-consent", "setup", "vault-fill"}},
+        {"plugin:window|start_dragging",
+         {"call-*", "chat-*", "main", "rate", "sdk-consent", "setup", "vault-fill"}},
         {"plugin:window|start_resize_dragging", {"call-*", "chat-*"}},
         {"plugin:window|toggle_maximize", {"main"}},
     };
@@ -80,7 +82,11 @@ bool may_call(std::string_view command, std::string_view window)
         windows = &own->second.windows;
     else if (auto shell = shell_commands().find(command); shell != shell_commands().end())
         windows = &shell->second;
-    return windows && std::ranges::any_of(*windows, [&](auto pattern) { return matches_label(pattern, window); });
+    // The note about an incoming call is no "call-*": it has rights of its own.
+    bool by_pattern = window != "call-toast";
+    return windows && std::ranges::any_of(*windows, [&](auto pattern) {
+               return pattern == window || (by_pattern && matches_label(pattern, window));
+           });
 }
 
 }

@@ -19,10 +19,11 @@ void bring_to_front(Window& window)
     window.focus();
 }
 
-// Windows that a person works in: main, chats and calls.
+// Windows that a person works in: main, chats and calls. The note about an incoming call is none.
 bool is_workplace(std::string_view label)
 {
-    return label == "main" || label.starts_with("chat-") || label.starts_with("call-");
+    return label != "call-toast" &&
+           (label == "main" || label.starts_with("chat-") || label.starts_with("call-"));
 }
 
 }
