@@ -15,6 +15,8 @@ export const library = shallowReactive({
     shelfLoaded: false,
     shelfProblem: null as string | null,
     shop: [] as ShopRow[],
+    /** The app that the shop is installing now. */
+    installing: null as string | null,
 });
 
 export async function readLocal() {
@@ -39,11 +41,15 @@ export async function readShelf() {
 
 export async function readShop() {
     // The library stands without the shop: what cannot be read adds nothing to it.
-    library.shop = await invoke("shop_rows").catch(() => library.shop);
+    const [shop, installing] = await Promise.all([
+        invoke("shop_rows").catch(() => library.shop),
+        invoke("shop_installing").catch(() => null),
+    ]);
+    Object.assign(library, { shop, installing });
 }
 
 export function forgetShelf() {
-    Object.assign(library, { shelf: [], shelfLoaded: false, shelfProblem: null, shop: [] });
+    Object.assign(library, { shelf: [], shelfLoaded: false, shelfProblem: null, shop: [], installing: null });
 }
 
 export function rate(slug: string, value: number) {

@@ -17,6 +17,7 @@ export async function startStore() {
     listen("friends:changed", readFriends);
     listen("messages:changed", readChats);
     listen("modules:changed", readModules);
+    listen("shop:finished", readShop);
     listen("open:game", takeOpenRequest);
     listen("community:open", takeCommunity);
     listen("community:invite", takeCommunity);

@@ -1,11 +1,11 @@
 import type { FriendGame, GameCard, LibraryGame } from "@/bridge";
 import { serviceOrigin } from "@/bridge/native";
+import testGameCover from "./spacewar.svg";
 
 const STEAM_PICTURES = "https://cdn.cloudflare.steamstatic.com";
 
 // Steam lends this id to every game in development, so its own pictures say nothing.
 const TEST_GAME = "480";
-const TEST_GAME_COVER = `${STEAM_PICTURES}/steam/apps/${TEST_GAME}/header.jpg`;
 
 /** A picture's or page's path from the service as an address. */
 export function siteUrl(path: string | null | undefined) {
@@ -22,7 +22,7 @@ export function isTestGame(game: Pick<LibraryGame, "source" | "externalId"> | nu
 }
 
 export function coverUrl(game: Game | null, card: GameCard | FriendGame | null = game?.pexlo ?? null) {
-    if (isTestGame(game)) return TEST_GAME_COVER;
+    if (isTestGame(game)) return testGameCover;
     return siteUrl(card?.coverUrl) ?? steamPicture(game, "library_600x900.jpg") ?? siteUrl(game?.artUrl);
 }
 

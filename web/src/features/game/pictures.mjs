@@ -36,4 +36,11 @@ export const pictures = [
     { name: "game-long", address: "?demo=huge", show: open("Vanta Circuit of") },
     { name: "game-offline", address: "?demo=offline", show: open("Thornwake") },
     { name: "game-wanted", show: open("Marrow Deep") },
+    {
+        name: "game-alert",
+        show: async (page) => {
+            await open("Marrow Deep")(page);
+            await page.getByRole("button", { name: "Price alert" }).click();
+        },
+    },
 ];

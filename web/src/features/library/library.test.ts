@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
-import type { GameCard, LibraryGame, ShopRow } from "@/bridge";
+import type { GameCard, LibraryGame, ShopRow, WishlistGame } from "@/bridge";
 import { mergeLibrary } from "./entries";
 import { filterEntries, readChoices, sortEntries } from "./filter";
+import { priceText, sortWishlist, steamSummary } from "./wishlist";
 
 const card = (slug: string, more: Partial<GameCard> = {}): GameCard => ({
     slug,
@@ -131,4 +132,27 @@ it("filters and sorts", () => {
 
 it("reads a stored filter soundly", () => {
     expect(readChoices({ order: "name", platform: "ITCH", show: "played", query: "x" })).toEqual({ order: "name", platform: "ALL", show: "played" });
+});
+
+it.each([
+    [{ released: false, releaseDate: null }, "Not out yet"],
+    [{ released: false, releaseDate: "2027-03-18" }, expect.stringMatching(/^Out .*2027/)],
+    [{ priceCents: null }, "No price yet"],
+    [{ priceCents: 0 }, "Free to play"],
+    [{ priceCents: 2000 }, expect.stringMatching(/^\D*20\D*$/)],
+    [{ priceCents: 1799, discount: 40 }, expect.stringMatching(/17.99.* · −40%$/)],
+])("says what a wanted game costs: %j", (game, text) => {
+    const wanted = { released: true, releaseDate: "2024-01-01", priceCents: 999, currency: "EUR", discount: 0, ...game };
+    expect(priceText(wanted as WishlistGame)).toEqual(text);
+});
+
+it("shows the best offers of the wishlist first", () => {
+    const items = [
+        { slug: "late", discount: 0, addedAt: "2026-05-01" },
+        { slug: "small", discount: 10, addedAt: "2026-01-01" },
+        { slug: "early", discount: 0, addedAt: "2026-04-01" },
+        { slug: "large", discount: 60, addedAt: "2026-01-01" },
+    ] as WishlistGame[];
+    expect(sortWishlist(items).map(({ slug }) => slug)).toEqual(["large", "small", "late", "early"]);
+    expect(steamSummary(12, 3, 7, 0)).toBe("From your Steam wishlist: 3 added, 7 already here.");
 });

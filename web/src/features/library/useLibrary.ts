@@ -27,7 +27,7 @@ export function playEntry(entry: Entry) {
 export function shopAction({ game, card }: Entry) {
     const app = game && shopApp(game.key);
     const row = library.shop.find((one) => one.owned && (one.app === app || one.slug === card?.slug));
-    if (!row || row.installed === row.version) return null;
+    if (!row || row.installed === row.version || row.app === library.installing) return null;
     return {
         label: row.installed ? "Update" : "Install",
         run: () => invoke("shop_install", { app: row.app }).then(readShop, tellFailure),

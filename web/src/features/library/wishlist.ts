@@ -68,10 +68,23 @@ export function priceText({ released, releaseDate, priceCents, currency, discoun
     }
     if (priceCents === null) return "No price yet";
     if (priceCents === 0) return "Free to play";
-    const price = (priceCents / 100).toLocaleString(undefined, {
-        style: "currency",
-        currency: currency ?? "EUR",
-        minimumFractionDigits: priceCents % 100 ? 2 : 0,
-    });
+    const price = money(priceCents, currency);
     return discount ? `${price} · −${discount}%` : price;
 }
+
+export function money(cents: number, currency: string | null) {
+    return (cents / 100).toLocaleString(undefined, {
+        style: "currency",
+        currency: currency ?? "EUR",
+        minimumFractionDigits: cents % 100 ? 2 : 0,
+    });
+}
+
+/** What the wishlist keeps about one game: whether it is wanted, its price, and the price to wait for. */
+export const wishes = {
+    read: (slug: string) => ask<WishlistGame | null>("GET", pathOf(slug)),
+    want: (slug: string, wanted: boolean) => ask<unknown>(wanted ? "PUT" : "DELETE", pathOf(slug)),
+    setTarget: (slug: string, targetCents: number | null) => ask<unknown>("PUT", `${pathOf(slug)}/target`, { targetCents }),
+};
+
+const pathOf = (slug: string) => `/app/wishlist/games/${encodeURIComponent(slug)}`;
