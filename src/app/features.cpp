@@ -5,7 +5,9 @@
 #include "app/settings.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
+#include "files/picked_files.h"
 #include "library/library.h"
+#include "modules/modules.h"
 #include "windows/commands.h"
 #include "windows/toasts.h"
 #include "windows/tray.h"
@@ -35,6 +37,8 @@ void connect_features(Core& core)
     core.windows->at_event([&core](const WindowEvent& event) {
         if (event.kind == WindowEvent::Kind::Destroyed && event.label == "rate")
             core.app->rate_prompt.set(std::nullopt); // closed without an answer: not now
+        if (event.kind == WindowEvent::Kind::Destroyed && event.label == epic_window)
+            core.library->epic.sign_in_window_closed();
     });
 }
 
@@ -53,6 +57,8 @@ Result<> make_features(Core& core)
     core.app = std::make_shared<AppState>();
     core.windows = std::make_shared<Windows>(core);
     core.toasts = std::make_shared<Toasts>(core);
+    core.modules = std::make_shared<Modules>(core.data_folder / "modules");
+    make_picked_files(core);
     make_api(core);
     TRY(make_library(core));
     load_settings(core);

@@ -10,6 +10,9 @@
 
 namespace pexlo {
 
+// The label of the window with the store's sign-in page.
+inline constexpr std::string_view epic_window = "epic-login";
+
 class EpicImport {
 public:
     explicit EpicImport(Core& core) : core_(core) {}

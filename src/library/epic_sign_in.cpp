@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "base/text.h"
+#include "library/epic_import.h"
 #include "shell/shell.h"
 
 namespace pexlo {

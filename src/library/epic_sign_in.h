@@ -11,8 +11,6 @@
 
 namespace pexlo {
 
-inline constexpr std::string_view epic_window = "epic-login";
-
 // What the store knows its launcher by. Pexlo ships none: PEXLO_EPIC_CLIENT_ID and PEXLO_EPIC_CLIENT_SECRET.
 struct EpicClient {
     std::string id;

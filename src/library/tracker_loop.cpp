@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "api/client.h"
 #include "base/log.h"
 #include "core/app_state.h"
 #include "library/launchers/epic_catalog.h"
@@ -40,7 +39,6 @@ void TrackerLoop::start()
     library_.refresh_pending_uploads();
     core_.emit_changed("library:changed");
     core_.app->session_recorded();
-    signed_in_ = core_.api->has_token();
     saved_at_ = scanned_at_ = core_.clock->uptime();
 }
 
@@ -161,11 +159,7 @@ void TrackerLoop::save_checkpoint(const std::vector<OpenSession>& running)
 
 void TrackerLoop::rescan_when_due()
 {
-    // Signing out emptied the library.
-    bool signed_in = core_.api->has_token();
-    bool just_signed_in = signed_in && !signed_in_;
-    signed_in_ = signed_in;
-    if (!just_signed_in && core_.clock->uptime() - scanned_at_ < between_scans)
+    if (core_.clock->uptime() - scanned_at_ < between_scans)
         return;
     scanned_at_ = core_.clock->uptime();
     // Beside this loop: a slow disk would look like a pause of the PC and end every session.

@@ -34,7 +34,7 @@ private:
 
     Core& core_;
     Library& library_;
-    bool anything_runs_ = false, signed_in_ = false;
+    bool anything_runs_ = false;
     std::vector<Saved> saved_;
     Milliseconds saved_at_{0}, scanned_at_{0};
 };
