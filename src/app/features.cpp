@@ -8,6 +8,7 @@
 #include "files/picked_files.h"
 #include "library/library.h"
 #include "modules/modules.h"
+#include "share/share.h"
 #include "windows/commands.h"
 #include "windows/toasts.h"
 #include "windows/tray.h"
@@ -63,6 +64,7 @@ Result<> make_features(Core& core)
     TRY(make_library(core));
     load_settings(core);
     make_connection(core);
+    make_share(core);
     connect_features(core);
 
     core.at_sign_out([&core] {
@@ -78,6 +80,7 @@ void begin_features(Core& core)
 {
     begin_library(core);
     begin_connection(core);
+    begin_share(core);
 }
 
 }

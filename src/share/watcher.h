@@ -1,0 +1,53 @@
+// Looks after what a shared screen changes beside itself: while it lasts, the program's pages draw with more
+// priority than others; afterwards every browser that was changed to be captured gets its own setting back.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <vector>
+
+#include "core/core.h"
+#include "records/share.h"
+
+namespace pexlo {
+
+// Which browsers still wait for their own setting.
+std::vector<BrowserMarker> load_browser_accel(Core& core);
+void save_browser_accel(Core& core, const std::vector<BrowserMarker>& markers);
+
+// Of this program and of the processes that draw its pages.
+void set_process_tree_priority(Processes& processes, bool above_normal);
+
+class ShareWatcher {
+public:
+    explicit ShareWatcher(Core& core) : core_(core) {}
+
+    // Both give true when the browser needs no more attention.
+    using Restore = std::function<bool(const BrowserMarker&)>;
+    Restore restart_browser = [](const BrowserMarker&) {
+        return false;
+    }; // closes it, if need be, and opens it again
+    Restore restore_closed_browser = [](const BrowserMarker&) { return false; }; // leaves one that runs alone
+
+    void share_began();
+    void share_ended(); // browsers are restarted with their own setting at once
+    // A browser was changed although nothing is shared yet.
+    void browser_changed() { core_.clock->ring(news_); }
+
+    // Held while a browser is changed or restored and the list of them is brought up to date.
+    std::mutex changing_browsers;
+
+    void run(); // until the program stops
+
+private:
+    bool pass(); // whether there is anything left to look after
+    void restore_browsers(const std::vector<BrowserMarker>& markers, const Restore& restore);
+
+    Core& core_;
+    Bell news_;
+    std::atomic<bool> sharing_ = false, restore_now_ = false;
+    bool was_sharing_ = false;
+    int quiet_passes_ = 0;
+};
+
+}
