@@ -28,6 +28,14 @@ private:
     int descriptor_;
 };
 
+std::unexpected<Error> not_written(const Path& path, int reason)
+{
+    log_warning("{} was not written: {}", path.filename().string(), std::generic_category().message(reason));
+    return said(reason == ENOSPC
+                    ? "The disk is full. Make some room and try again."
+                    : "Pexlo could not write a file. Check that the disk is not full or protected.");
+}
+
 bool write_all(int file, std::string_view content)
 {
     while (!content.empty()) {
@@ -81,9 +89,7 @@ Result<> replace_file(const Path& path, std::string_view content)
         if (!file || !write_all(file.descriptor(), content) || fsync(file.descriptor()) != 0) {
             int reason = errno;
             unlink(beside.c_str());
-            log_warning("{} was not written: {}", path.filename().string(), std::generic_category().message(reason));
-            return said(reason == ENOSPC ? "The disk is full. Make some room and try again."
-                                         : "Pexlo could not write a file. Check that the disk is not full or protected.");
+            return not_written(path, reason);
         }
     }
     if (rename(beside.c_str(), path.c_str()) != 0) {
@@ -94,6 +100,23 @@ Result<> replace_file(const Path& path, std::string_view content)
     if (OpenFile folder(path.parent_path(), O_RDONLY | O_DIRECTORY); folder)
         fsync(folder.descriptor());
     return {};
+}
+
+Result<bool> create_file(const Path& path, std::string_view content)
+{
+    std::error_code failed;
+    std::filesystem::create_directories(path.parent_path(), failed);
+    OpenFile file(path, O_WRONLY | O_CREAT | O_EXCL);
+    if (!file && errno == EEXIST)
+        return false;
+    if (!file)
+        return not_written(path, errno);
+    if (!write_all(file.descriptor(), content)) {
+        int reason = errno;
+        unlink(path.c_str());
+        return not_written(path, reason);
+    }
+    return true;
 }
 
 void keep_as_bad(const Path& path)

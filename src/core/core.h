@@ -1,5 +1,5 @@
-// The one central state of the running program. Each feature keeps its own state behind one pointer here, which
-// the feature fills when the program starts; only the feature itself includes what it points to.
+// The one central state of the running program. Each feature keeps its own state behind one pointer here,
+// which the feature fills when the program starts; only the feature itself includes what it points to.
 #pragma once
 
 #include <functional>
@@ -19,25 +19,26 @@ namespace pexlo {
 
 class Shell;
 
-class ApiClient;  // api/
-class Store;      // library/: the database
-class Library;    // library/: games, tracker, scans
-class Connection; // connection/: pairing, presence, uploads, long-polls
-class AppState;   // core/app_state.h: settings, account, the game being played
-class Windows;    // windows/windows.h
-class Toasts;     // windows/toasts.h
-class Modules;    // modules/
-class E2e;        // e2e/
-class Social;     // social/
-class Calls;      // calls/
-class Overlay;    // overlay/
-class Vault;      // vault/
-class Autofill;   // autofill/
-class Clips;      // clips/
-class Share;      // share/
-class LinkHost;   // link/
-class Shop;       // shop/
-class GameSdk;    // sdk/
+class ApiClient;   // api/
+class Store;       // library/: the database
+class Library;     // library/: games, tracker, scans
+class Connection;  // connection/: pairing, presence, uploads, long-polls
+class AppState;    // core/app_state.h: settings, account, the game being played
+class Windows;     // windows/windows.h
+class Toasts;      // windows/toasts.h
+class Modules;     // modules/
+class PickedFiles; // files/picked_files.h
+class E2e;         // e2e/
+class Social;      // social/
+class Calls;       // calls/
+class Overlay;     // overlay/
+class Vault;       // vault/
+class Autofill;    // autofill/
+class Clips;       // clips/
+class Share;       // share/
+class LinkHost;    // link/
+class Shop;        // shop/
+class GameSdk;     // sdk/
 
 class Core {
 public:
@@ -61,6 +62,7 @@ public:
     std::shared_ptr<Windows> windows;
     std::shared_ptr<Toasts> toasts;
     std::shared_ptr<Modules> modules;
+    std::shared_ptr<PickedFiles> picked_files;
     std::shared_ptr<E2e> e2e;
     std::shared_ptr<Social> social;
     std::shared_ptr<Calls> calls;
@@ -82,7 +84,8 @@ public:
     }
     void emit_json(std::string_view event, std::string_view payload);
 
-    // What a feature forgets when the account leaves this PC. Steps run in the order in which they were added.
+    // What a feature forgets when the account leaves this PC. Steps run in the order in which they were
+    // added.
     void at_sign_out(std::function<void()> step);
     // Forgets the account: its token, its data, and whatever runs for it.
     void sign_out();

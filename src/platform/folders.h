@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "base/files.h"
 
 namespace pexlo {
@@ -13,6 +15,9 @@ public:
     virtual Path downloads() const = 0;
     virtual Path videos() const = 0;
     virtual Path runtime() const = 0; // for sockets: only this user's, emptied when the session ends
+
+    // Notes with a saved file that it came from elsewhere, where the file system can.
+    virtual void mark_as_downloaded(const Path&, std::string_view /*origin*/) const {}
 };
 
 }

@@ -59,7 +59,7 @@ Point beside(const Shell& shell, std::optional<Rect> area, Size size)
             place = {anchor.x, anchor.y + anchor.height + gap};
     }
     return {std::clamp(place.x, screen.x, std::max(right - size.width, screen.x)),
-            std::clamp(place.y, 0.0, std::max(bottom - size.height - space_below, 0.0))};
+            std::clamp(place.y, screen.y, std::max(bottom - size.height - space_below, screen.y))};
 }
 
 }

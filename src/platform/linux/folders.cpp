@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include <pwd.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "base/text.h"
@@ -41,6 +42,11 @@ public:
         if (auto folder = variable("XDG_RUNTIME_DIR"); folder.starts_with('/'))
             return folder;
         return data() / "runtime";
+    }
+
+    void mark_as_downloaded(const Path& file, std::string_view origin) const override
+    {
+        (void)setxattr(file.c_str(), "user.xdg.origin.url", origin.data(), origin.size(), 0);
     }
 
 private:

@@ -1,0 +1,84 @@
+#include "files/picked_files.h"
+
+#include "base/random.h"
+#include "base/text.h"
+#include "modules/modules.h"
+#include "platform/dialogs.h"
+#include "windows/windows.h"
+
+namespace pexlo {
+
+namespace {
+
+// "community:drag" to the main window's page, "chat:drag" to a chat's.
+void offer_dropped(Core& core, const WindowEvent& event, std::string_view topic)
+{
+    using Kind = WindowEvent::Kind;
+    auto tell = [&](std::string_view what, const auto& payload) {
+        if (auto window = core.shell.find(event.label))
+            window->emit(std::string(topic) + std::string(what), to_json(payload));
+    };
+    if (event.kind == Kind::FilesDragged)
+        return tell(":drag", true);
+    if (event.kind != Kind::DragLeft && event.kind != Kind::FilesDropped)
+        return;
+    tell(":drag", false);
+    if (auto files = core.picked_files->add({event.paths.begin(), event.paths.end()}); !files.empty())
+        tell(":dropped", files);
+}
+
+}
+
+std::vector<PickedFile> PickedFiles::add(const std::vector<Path>& paths)
+{
+    constexpr std::size_t most = 200;
+    std::vector<PickedFile> added;
+    auto known = paths_.lock();
+    if (known->size() > most)
+        known->clear();
+    for (const auto& path : paths) {
+        std::error_code error;
+        auto is_file = std::filesystem::exists(path, error) && !std::filesystem::is_directory(path, error);
+        auto size = is_file ? std::filesystem::file_size(path, error) : 0;
+        auto token = random_uuid();
+        if (!is_file || error || !token)
+            continue;
+        auto name = utf8_lossy(path.filename().string());
+        added.push_back({*token, name.empty() ? "file" : name, size});
+        known->emplace(*token, path);
+    }
+    return added;
+}
+
+std::optional<Path> PickedFiles::path(std::string_view token) const
+{
+    auto known = paths_.copy();
+    auto found = known.find(token);
+    return found == known.end() ? std::nullopt : std::optional(found->second);
+}
+
+void make_picked_files(Core& core)
+{
+    core.picked_files = std::make_shared<PickedFiles>();
+    core.windows->at_event([&core](const WindowEvent& event) {
+        if (event.label.starts_with("chat-"))
+            offer_dropped(core, event, "chat");
+        else if (event.label == "main" && core.modules->is_installed("community"))
+            offer_dropped(core, event, "community");
+    });
+}
+
+std::vector<PickedFile> pick_files(Core& core)
+{
+    return core.picked_files->add(core.system.dialogs->pick_files("Choose files", {}, true));
+}
+
+std::optional<PickedFile> pick_picture(Core& core)
+{
+    static const std::vector<FileKind> pictures = {{"Pictures", {"png", "jpg", "jpeg", "gif", "webp"}}};
+    auto picked =
+        core.picked_files->add(core.system.dialogs->pick_files("Choose a picture", pictures, false));
+    return picked.empty() ? std::nullopt : std::optional(picked.front());
+}
+
+}

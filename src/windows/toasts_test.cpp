@@ -1,0 +1,103 @@
+#include "windows/windows_fixture.h"
+
+namespace pexlo {
+
+class ToastsTest : public WindowsTest {
+protected:
+    // Seconds until a note goes by itself.
+    double stays(std::string_view label)
+    {
+        auto begun = clock->uptime();
+        for (;;) {
+            clock->await_sleepers(1); // whoever watches it has looked
+            if (!shell.window(label))
+                return std::chrono::duration<double>(clock->uptime() - begun).count();
+            clock->advance(Milliseconds(400));
+        }
+    }
+    void page_is_drawn(std::string_view label) { shell.window(label)->options.on_loaded(); }
+};
+
+TEST_F(ToastsTest, EachKindStaysItsTime)
+{
+    struct {
+        std::string_view label;
+        std::function<void()> show;
+        double seconds;
+    } cases[] = {
+        {"toast", [&] { core.toasts->show_friend_playing({}); }, 6},
+        {"message-toast", [&] { core.toasts->show_message({}); }, 10},
+        {"clip-toast", [&] { core.toasts->show_clip(); }, 5},
+        {"link-toast", [&] { core.toasts->show_link("Kora's phone & TV"); }, 11},
+    };
+    for (const auto& [label, show, seconds] : cases) {
+        show();
+        auto note = shell.window(label);
+        EXPECT_TRUE(note->options.on_top && !note->options.focusable && note->is_visible) << label;
+        page_is_drawn(label);
+        auto stayed = stays(label);
+        EXPECT_GE(stayed, seconds) << label;
+        EXPECT_LT(stayed, seconds + 1) << label;
+        clock->advance(Milliseconds(400)); // its watcher ends
+    }
+}
+
+TEST_F(ToastsTest, ASecondMessageRenewsTheNoteInPlaceOfAddingOne)
+{
+    core.toasts->show_message({.text = "one"});
+    page_is_drawn("message-toast");
+    auto first = shell.window("message-toast");
+    for (int i = 0; i < 20; ++i) { // 8 of its 10 seconds
+        clock->await_sleepers(1);
+        clock->advance(Milliseconds(400));
+    }
+    clock->await_sleepers(1);
+    shell.take_events();
+    core.toasts->show_message({.text = "two"});
+    EXPECT_THAT(shell.take_events(),
+                testing::ElementsAre(SentEvent{"message-toast:update", "null", "message-toast"}));
+    EXPECT_EQ(core.toasts->message.copy()->text, "two");
+    EXPECT_EQ(shell.window("message-toast"), first);
+    clock->await_sleepers(2);
+    EXPECT_GE(stays("message-toast"), 10);
+}
+
+TEST_F(ToastsTest, NotesStandBelowEachOther)
+{
+    core.toasts->show_message({});
+    core.toasts->show_friend_playing({});
+    core.toasts->show_call();
+    EXPECT_EQ(shell.window("message-toast")->area, (Rect{1456, 2, 460, 76}));
+    EXPECT_EQ(shell.window("toast")->area.y, 66);
+    EXPECT_EQ(shell.window("call-toast")->area.y, 130);
+
+    core.toasts->close_call();
+    EXPECT_FALSE(shell.window("call-toast"));
+    core.toasts->placement.set(Point{1, 1});
+    core.toasts->show_clip();
+    EXPECT_EQ(shell.window("clip-toast")->area.x, 1520);
+    EXPECT_EQ(shell.window("clip-toast")->area.y, 900 + 64 + 64);
+}
+
+TEST_F(ToastsTest, AGameThatFillsTheScreenIsNotDisturbedAgainstThePersonsWish)
+{
+    core.toasts->style.set({.over_games = false});
+    pc.desktop->in_full_screen = true;
+    core.toasts->show_friend_playing({});
+    core.toasts->show_clip();
+    core.toasts->show_message({.text = "one"});
+    core.toasts->show_message({.text = "two"});
+    EXPECT_TRUE(shell.windows().empty());
+    core.toasts->show_call();
+    EXPECT_TRUE(shell.window("call-toast")) << "a call cannot wait";
+
+    clock->await_sleepers(1);
+    pc.desktop->in_full_screen = false;
+    clock->advance(Seconds(3));
+    clock->await_sleepers(1); // the message's note is watched
+    EXPECT_TRUE(shell.window("message-toast"));
+    EXPECT_FALSE(shell.window("toast"));
+    EXPECT_EQ(core.toasts->message.copy()->text, "two");
+}
+
+}
