@@ -1,11 +1,17 @@
 // The account as the service tells it. Its pages show one and the same record.
 
-import { ref, shallowRef } from "vue";
+import { ref, shallowRef, watch } from "vue";
 import { invoke, type Account } from "@/bridge";
 import { errorText, profile, program } from "@/store";
 
 export const account = shallowRef<Account | null>(null);
 export const accountProblem = ref<string | null>(null);
+
+// Another account on this PC must see nothing of the last one.
+watch(
+    () => profile.value?.username,
+    () => (account.value = null),
+);
 
 export async function readAccount() {
     accountProblem.value = null;

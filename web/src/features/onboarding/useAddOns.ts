@@ -9,7 +9,7 @@ export function useAddOns() {
     const wanted = ref<string[]>(["community"]);
 
     async function read() {
-        if (state.value !== "unread") return;
+        if (state.value === "loading" || state.value === "ready") return;
         state.value = "loading";
         try {
             offered.value = (await invoke("module_catalog")).filter(({ compatible }) => compatible);
