@@ -74,7 +74,6 @@ test("the service takes the sign-in back: the PC forgets the account and can be 
     const { displayName } = (await main.invoke("app_state")).profile;
     assert.notDeepEqual(filesAbout(displayName), []);
     service.peer.revoke("mira");
-    await assert.rejects(main.invoke("library_pexlo"), (text) => text === "unpaired");
     await main.see("valid for");
     const state = await main.invoke("app_state");
     assert.deepEqual([state.paired, state.profile, state.settings.friendToasts], [false, null, false]);

@@ -4,6 +4,7 @@
 #include "connection/account.h"
 #include "connection/friends.h"
 #include "connection/library_sync.h"
+#include "connection/message_line.h"
 #include "connection/pairing.h"
 #include "connection/presence.h"
 #include "connection/session_reports.h"
@@ -44,6 +45,7 @@ Connection::Connection(Core& core)
     , library(std::make_shared<LibrarySync>(core))
     , sessions(std::make_shared<SessionReports>(core))
     , friends(std::make_shared<Friends>(core))
+    , messages(std::make_shared<MessageLine>(core))
 {}
 
 std::optional<std::string> Connection::pairing_code() const
@@ -72,6 +74,7 @@ void begin_connection(Core& core)
     core.connection->presence->begin();
     core.connection->sessions->begin();
     core.connection->friends->begin();
+    core.connection->messages->begin();
     begin_upkeep(core);
 }
 

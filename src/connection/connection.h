@@ -19,6 +19,7 @@ struct RatePrompt;    // records/games.h
 class Account;
 class Friends;
 class LibrarySync;
+class MessageLine;
 class Pairing;
 class PresenceReports;
 class SessionReports;
@@ -70,6 +71,7 @@ public:
     const std::shared_ptr<LibrarySync> library;
     const std::shared_ptr<SessionReports> sessions;
     const std::shared_ptr<Friends> friends;
+    const std::shared_ptr<MessageLine> messages;
 };
 
 void make_connection(Core& core);  // reads the account that was signed in last

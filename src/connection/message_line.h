@@ -1,0 +1,40 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "connection/poll_pause.h"
+#include "core/core.h"
+#include "records/chat.h"
+
+namespace pexlo {
+
+// The PC's standing line to the service: messages, calls and the phone's requests come in through it as soon
+// as they are there, and so does the news that this PC was signed out.
+class MessageLine {
+public:
+    explicit MessageLine(Core& core);
+    void begin();
+
+private:
+    void tell_about_pc();
+    void tell_about_phone();
+
+    Milliseconds turn(); // how long to wait before the next one
+    Milliseconds fetch_inbox();
+    Milliseconds poll();
+    void take(const MessagePoll& news);
+
+    Core& core_;
+    std::mutex telling_; // one after the other, and each says what is set by then
+    std::atomic<bool> account_left_ = false;
+
+    // Of the loop alone.
+    struct Cursors {
+        std::int64_t messages = 0, signals = 0;
+    };
+    std::optional<Cursors> cursors_; // none before an account's first answer
+    PollPause pause_;
+};
+
+}

@@ -1,0 +1,32 @@
+#include "connection/poll_pause.h"
+
+#include <algorithm>
+#include <random>
+
+namespace pexlo {
+
+Milliseconds jittered(Milliseconds time)
+{
+    thread_local std::minstd_rand random(std::random_device{}());
+    return time * std::uniform_int_distribution(500, 1499)(random) / 1000;
+}
+
+Milliseconds PollPause::after(const Error& error)
+{
+    if (error.kind() == Error::Kind::Offline) {
+        failures_ = std::min(failures_ + 1, 5);
+        return jittered(std::min(Seconds(5 << failures_), Seconds(120)));
+    }
+    if (error.kind() == Error::Kind::Unpaired)
+        return jittered(Seconds(5));
+    switch (error.status()) {
+    case 502:
+        return jittered(Seconds(2));
+    case 404:
+    case 405: // a service without this request
+        return jittered(Minutes(10));
+    }
+    return jittered(Minutes(1));
+}
+
+}
