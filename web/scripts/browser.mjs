@@ -38,7 +38,10 @@ export async function startBrowser() {
         const path = new URL(request.url, "http://page").pathname;
         try {
             const file = await readFile(join(DIST, normalize(path === "/" ? "/index.html" : path)));
-            response.writeHead(200, { "Content-Type": TYPES[extname(path)] ?? TYPES[".html"], "Content-Security-Policy": POLICY });
+            response.writeHead(200, {
+                "Content-Type": TYPES[extname(path)] ?? TYPES[".html"],
+                "Content-Security-Policy": POLICY,
+            });
             response.end(file);
         } catch {
             response.writeHead(404).end();
@@ -53,7 +56,12 @@ export async function startBrowser() {
     return {
         /** Opens the page; "address" is what follows index.html. */
         async open(address = "", [width, height] = [1280, 800], options = {}) {
-            const context = await browser.newContext({ viewport: { width, height }, locale: "en-GB", timezoneId: "Europe/Berlin", ...options });
+            const context = await browser.newContext({
+                viewport: { width, height },
+                locale: "en-GB",
+                timezoneId: "Europe/Berlin",
+                ...options,
+            });
             await context.addInitScript("Object.freeze(Object.prototype)");
             const page = await context.newPage();
             page.setDefaultTimeout(10_000);

@@ -22,12 +22,18 @@ if (process.argv.includes("--check")) {
 }
 
 function readTables() {
-    const tables = readdirSync(native).map((folder) => new URL(`${folder}/commands.tsv`, native)).filter(existsSync);
+    const tables = readdirSync(native)
+        .map((folder) => new URL(`${folder}/commands.tsv`, native))
+        .filter(existsSync);
     return tables.map((table) => readFileSync(table, "utf8").replace(/^.*\n/, "")).join("");
 }
 
 function typesOf(text) {
-    const rows = text.split("\n").filter(Boolean).sort().map((line) => line.split("\t"));
+    const rows = text
+        .split("\n")
+        .filter(Boolean)
+        .sort()
+        .map((line) => line.split("\t"));
     const lines = rows.map(([name, , parameters, answer]) => {
         const type = answer.includes("any JSON") ? `ServiceAnswer<"${name}">` : typeOf(answer);
         return `    ${name}: [${argumentsOf(parameters)}, ${type}];`;
@@ -49,11 +55,15 @@ function typesOf(text) {
 
 // "core; slug: string; value: integer (32-bit), optional"; core and window are the native side's own.
 function argumentsOf(text) {
-    const keys = text.split(";").map((part) => part.trim()).filter((part) => part.includes(":")).map((part) => {
-        const [, name, rest] = part.match(/^(\w+): (.*)$/);
-        const optional = rest.endsWith(", optional");
-        return `${name}${optional ? "?" : ""}: ${typeOf(rest.replace(/, optional$/, ""))}${optional ? " | null" : ""}`;
-    });
+    const keys = text
+        .split(";")
+        .map((part) => part.trim())
+        .filter((part) => part.includes(":"))
+        .map((part) => {
+            const [, name, rest] = part.match(/^(\w+): (.*)$/);
+            const optional = rest.endsWith(", optional");
+            return `${name}${optional ? "?" : ""}: ${typeOf(rest.replace(/, optional$/, ""))}${optional ? " | null" : ""}`;
+        });
     return keys.length ? `{ ${keys.join("; ")} }` : "null";
 }
 

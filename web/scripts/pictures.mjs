@@ -18,10 +18,12 @@ const FEATURES = new URL("../src/features/", import.meta.url);
 
 const wanted = process.argv.slice(2);
 const listed = await Promise.all(
-    (await readdir(FEATURES)).map((feature) => import(new URL(`${feature}/pictures.mjs`, FEATURES)).catch((error) => {
-        if (error.code !== "ERR_MODULE_NOT_FOUND") throw error;
-        return { pictures: [] };
-    })),
+    (await readdir(FEATURES)).map((feature) =>
+        import(new URL(`${feature}/pictures.mjs`, FEATURES)).catch((error) => {
+            if (error.code !== "ERR_MODULE_NOT_FOUND") throw error;
+            return { pictures: [] };
+        }),
+    ),
 );
 const jobs = listed
     .flatMap(({ pictures }) => pictures)

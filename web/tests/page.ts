@@ -40,6 +40,12 @@ export async function barriers(page: Page) {
         const { violations } = await axe.run({ resultTypes: ["violations"] });
         return violations
             .filter(({ impact }) => impact === "serious" || impact === "critical")
-            .map(({ id, nodes }) => `${id}: ${nodes.slice(0, 4).map(({ html, failureSummary }) => `${html.slice(0, 160)} (${failureSummary.slice(0, 160)})`).join("\n   ")}`);
+            .map(
+                ({ id, nodes }) =>
+                    `${id}: ${nodes
+                        .slice(0, 4)
+                        .map(({ html, failureSummary }) => `${html.slice(0, 160)} (${failureSummary.slice(0, 160)})`)
+                        .join("\n   ")}`,
+            );
     });
 }

@@ -1,12 +1,4 @@
-import type {
-    CallSignal,
-    ChatMessage,
-    EpicImportStatus,
-    LinkFlow,
-    LinkHostStatus,
-    PickedFile,
-    SetupProgress,
-} from "./records";
+import type { CallSignal, ChatMessage, EpicImportStatus, LinkFlow, LinkHostStatus, PickedFile, SetupProgress } from "./records";
 
 /** The events that the native side sends to pages, with what each carries. */
 export interface Events {

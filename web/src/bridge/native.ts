@@ -49,10 +49,7 @@ function connected() {
 }
 
 /** Calls a command. It rejects with the command's error text: errorText() makes a sentence of it. */
-export function invoke<Name extends CommandName>(
-    command: Name,
-    ...args: Arguments<Name> extends null ? [] : [Arguments<Name>]
-) {
+export function invoke<Name extends CommandName>(command: Name, ...args: Arguments<Name> extends null ? [] : [Arguments<Name>]) {
     return connected().invoke(command, args[0] ?? undefined) as Promise<Answer<Name>>;
 }
 

@@ -19,7 +19,13 @@ export function lower(dialog: HTMLElement) {
 export type Side = "below" | "above" | "right" | "left";
 
 /** Puts a fixed element beside an anchor, or on the other side where there is no room, and inside the window. */
-export function placeBeside(element: HTMLElement, anchor: DOMRect, side: Side, gap = 6, align: "start" | "center" | "end" = "start") {
+export function placeBeside(
+    element: HTMLElement,
+    anchor: DOMRect,
+    side: Side,
+    gap = 6,
+    align: "start" | "center" | "end" = "start",
+) {
     const { offsetWidth: width, offsetHeight: height } = element;
     const vertical = side === "below" || side === "above";
     const room = {

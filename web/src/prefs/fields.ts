@@ -39,9 +39,7 @@ export function whole(initial: number, least: number, most: number): Field<numbe
         initial,
         range: [least, most],
         read: (value) =>
-            typeof value === "number" && Number.isFinite(value)
-                ? Math.min(most, Math.max(least, Math.round(value)))
-                : initial,
+            typeof value === "number" && Number.isFinite(value) ? Math.min(most, Math.max(least, Math.round(value))) : initial,
     };
 }
 
@@ -61,7 +59,6 @@ export function text(most: number): Field<string> {
 export function colour<T extends string | null>(initial: T): Field<T | string> {
     return {
         initial,
-        read: (value) =>
-            typeof value === "string" && /^#[0-9a-f]{6}$/i.test(value) ? value.toLowerCase() : initial,
+        read: (value) => (typeof value === "string" && /^#[0-9a-f]{6}$/i.test(value) ? value.toLowerCase() : initial),
     };
 }

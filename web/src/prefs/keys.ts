@@ -45,8 +45,14 @@ export function sanitiseKeys(value: unknown): KeyBindings {
     const name = (text: unknown, initial = "") => (typeof text === "string" && text.length <= 60 ? text : initial);
     const release = typeof from.release === "number" && Number.isFinite(from.release) ? from.release : 200;
     return {
-        ...(Object.fromEntries([...GLOBAL_ACTIONS.map(({ id }) => id), "ptt"].map((id) => [id, name(from[id])])) as Record<GlobalAction, string>),
-        window: Object.fromEntries(WINDOW_SHORTCUTS.map(({ id, initial }) => [id, name(inWindow[id], initial)])) as Record<WindowShortcut, string>,
+        ...(Object.fromEntries([...GLOBAL_ACTIONS.map(({ id }) => id), "ptt"].map((id) => [id, name(from[id])])) as Record<
+            GlobalAction,
+            string
+        >),
+        window: Object.fromEntries(WINDOW_SHORTCUTS.map(({ id, initial }) => [id, name(inWindow[id], initial)])) as Record<
+            WindowShortcut,
+            string
+        >,
         release: Math.min(2000, Math.max(0, Math.round(release))),
     };
 }
@@ -87,8 +93,15 @@ const OWN_NAME =
     /^(F([1-9]|1\d|2[0-4])|Numpad([0-9]|Add|Subtract|Multiply|Divide|Decimal)|Space|Enter|Tab|Insert|Delete|Home|End|PageUp|PageDown|PrintScreen|Pause|ScrollLock)$/;
 
 /** "Ctrl+Shift+F5"; null for a modifier alone and for keys that have no name. */
-export function keyName({ code, ctrlKey, altKey, shiftKey, metaKey }: Pick<KeyboardEvent, "code" | "ctrlKey" | "altKey" | "shiftKey" | "metaKey">) {
-    const key = code.match(/^(?:Key|Digit)(.)$/)?.[1] ?? (Object.hasOwn(NAMED, code) ? NAMED[code] : OWN_NAME.test(code) ? code : null);
+export function keyName({
+    code,
+    ctrlKey,
+    altKey,
+    shiftKey,
+    metaKey,
+}: Pick<KeyboardEvent, "code" | "ctrlKey" | "altKey" | "shiftKey" | "metaKey">) {
+    const key =
+        code.match(/^(?:Key|Digit)(.)$/)?.[1] ?? (Object.hasOwn(NAMED, code) ? NAMED[code] : OWN_NAME.test(code) ? code : null);
     if (!key) return null;
     return [ctrlKey && "Ctrl", altKey && "Alt", shiftKey && "Shift", metaKey && "Win", key].filter(Boolean).join("+");
 }

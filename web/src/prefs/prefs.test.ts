@@ -12,7 +12,11 @@ it.each([
     [{ notifications: { popup: { accent: "#ABCDEF" } } }, (p: Prefs) => p.notifications.popup.accent, "#abcdef"],
     [{ notifications: { popup: { accent: "red" } } }, (p: Prefs) => p.notifications.popup.accent, ""],
     [{ appearance: { online: "green" } }, (p: Prefs) => p.appearance.online, null],
-    [{ appearance: { app: { custom: { text: "#FFFFFF" } } } }, (p: Prefs) => p.appearance.app.custom, { ...DEFAULT_PALETTE, text: "#ffffff" }],
+    [
+        { appearance: { app: { custom: { text: "#FFFFFF" } } } },
+        (p: Prefs) => p.appearance.app.custom,
+        { ...DEFAULT_PALETTE, text: "#ffffff" },
+    ],
     [{ appearance: { theme: "pexlo" } }, (p: Prefs) => p.appearance.servers.theme, "app"],
     [{ appearance: { theme: "ember" } }, (p: Prefs) => [p.appearance.app.theme, p.appearance.servers.theme], ["pexlo", "ember"]],
     [["not", "a", "record"], (p: Prefs) => p, sanitisePrefs(null)],
@@ -70,5 +74,10 @@ it.each([
 
 it("reads stored keys soundly", () => {
     const keys = sanitiseKeys({ mute: "F9", leave: 4, release: 99999, window: { search: "Ctrl+J", places: "x".repeat(61) } });
-    expect(keys).toMatchObject({ mute: "F9", leave: "", release: 2000, window: { search: "Ctrl+J", places: "Ctrl+.", library: "" } });
+    expect(keys).toMatchObject({
+        mute: "F9",
+        leave: "",
+        release: 2000,
+        window: { search: "Ctrl+J", places: "Ctrl+.", library: "" },
+    });
 });

@@ -21,7 +21,12 @@ it("rests in the background and wakes when it is needed", async () => {
     const state = () =>
         page.evaluate(() => [
             document.documentElement.dataset.resting ?? "awake",
-            ...new Set(document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations === Infinity).map(({ playState }) => playState)),
+            ...new Set(
+                document
+                    .getAnimations()
+                    .filter(({ effect }) => effect?.getTiming().iterations === Infinity)
+                    .map(({ playState }) => playState),
+            ),
         ]);
     await page.evaluate(() => dispatchEvent(new Event("blur")));
     await page.clock.runFor(3900);
@@ -54,12 +59,15 @@ it("sounds like typing, never in a password and never like a hailstorm", async (
                 const field = document.createElement("input");
                 field.type = type;
                 document.body.append(field);
-                for (let i = 0; i < keys; i++) field.dispatchEvent(new KeyboardEvent("keydown", { key: "a", bubbles: true, ...held }));
+                for (let i = 0; i < keys; i++)
+                    field.dispatchEvent(new KeyboardEvent("keydown", { key: "a", bubbles: true, ...held }));
                 return counted.sounds - before;
             },
             [type, keys, held] as const,
         );
-    expect([await sounds("password", 3), await sounds("text", 3, { ctrlKey: true }), await sounds("text", 25)]).toEqual([0, 0, 22]);
+    expect([await sounds("password", 3), await sounds("text", 3, { ctrlKey: true }), await sounds("text", 25)]).toEqual([
+        0, 0, 22,
+    ]);
 });
 
 it("shares the preferences between its windows without answering itself", async () => {
@@ -79,14 +87,23 @@ it("shares the preferences between its windows without answering itself", async 
         };
     });
     await main.evaluate(() => {
-        localStorage.setItem("pexlo.prefs", JSON.stringify({ accessibility: { textSize: 130, contrast: "high" }, appearance: { app: { theme: "ember" } } }));
+        localStorage.setItem(
+            "pexlo.prefs",
+            JSON.stringify({ accessibility: { textSize: 130, contrast: "high" }, appearance: { app: { theme: "ember" } } }),
+        );
     });
     await other.waitForFunction(() => document.documentElement.style.fontSize === "135.2%");
     expect(
         await other.evaluate(() => {
             const { dataset, style } = document.documentElement;
             const counted = globalThis as unknown as { writes: number };
-            return [dataset.contrast, dataset.theme, style.getPropertyValue("--color-moss-400"), style.getPropertyValue("--color-line"), counted.writes];
+            return [
+                dataset.contrast,
+                dataset.theme,
+                style.getPropertyValue("--color-moss-400"),
+                style.getPropertyValue("--color-line"),
+                counted.writes,
+            ];
         }),
     ).toEqual(["high", "ember", "#ff8a3d", "", 0]);
 });

@@ -103,7 +103,10 @@ function soundsAt({ context, master, noise }: Desk, start: number) {
             const level = new GainNode(context, { gain });
             level.gain.setValueAtTime(gain, start);
             level.gain.exponentialRampToValueAtTime(0.0001, start + lasts);
-            source.connect(new BiquadFilterNode(context, { type: filter, frequency: at, Q: q })).connect(level).connect(master);
+            source
+                .connect(new BiquadFilterNode(context, { type: filter, frequency: at, Q: q }))
+                .connect(level)
+                .connect(master);
             source.start(start, Math.random() * 0.15, lasts + 0.02);
         },
     };

@@ -53,7 +53,13 @@ export function forgetShelf() {
 }
 
 export function rate(slug: string, value: number) {
-    return changeCard(slug, { yourRating: value }, () => invoke("rate_game", { slug, value }), "Rated", "Could not save that rating.");
+    return changeCard(
+        slug,
+        { yourRating: value },
+        () => invoke("rate_game", { slug, value }),
+        "Rated",
+        "Could not save that rating.",
+    );
 }
 
 export function setStatus(slug: string, status: LibraryStatus) {

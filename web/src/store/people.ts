@@ -13,7 +13,8 @@ export const chats = reactive({ items: [] as ChatSummary[], loaded: false });
 
 /** Unread messages by user name; requests from strangers don't count. */
 export const unread = computed(
-    () => new Map(chats.items.filter((chat) => chat.unread > 0 && !chat.request).map((chat) => [chat.with.username, chat.unread])),
+    () =>
+        new Map(chats.items.filter((chat) => chat.unread > 0 && !chat.request).map((chat) => [chat.with.username, chat.unread])),
 );
 
 export async function readFriends() {

@@ -10,7 +10,19 @@ import { paired, program, readPlan, readProgram } from "./program";
 
 const MINUTE = 60_000;
 
+let listening = false;
+
+/** Also for another try, when the program could not tell its state the first time. */
 export async function startStore() {
+    if (!listening) listenToProgram();
+    listening = true;
+    await readProgram();
+    if (!program.ready) return;
+    if (paired.value) await signedIn();
+    else forgetAccount();
+}
+
+function listenToProgram() {
     listen("app:changed", programChanged);
     listen("update:changed", readProgram);
     listen("library:changed", readLocal);
@@ -21,10 +33,6 @@ export async function startStore() {
     listen("open:game", takeOpenRequest);
     listen("community:open", takeCommunity);
     listen("community:invite", takeCommunity);
-
-    await readProgram();
-    if (paired.value) await signedIn();
-    else forgetAccount();
 }
 
 async function signedIn() {

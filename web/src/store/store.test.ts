@@ -2,7 +2,13 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { AppState, GameCard, LibraryGame } from "@/bridge";
 import { fakeNative } from "../../tests/native";
 
-const app = (more: object = {}) => ({ paired: true, settings: { closeToTray: true, onboarded: true }, epic: { importedAt: null, games: 0 }, ...more }) as AppState;
+const app = (more: object = {}) =>
+    ({
+        paired: true,
+        settings: { closeToTray: true, onboarded: true },
+        epic: { importedAt: null, games: 0 },
+        ...more,
+    }) as AppState;
 const hill = { slug: "hill", title: "The Hill", yourRating: 6, status: "PLAYED" } as GameCard;
 
 const native = fakeNative({
@@ -56,6 +62,21 @@ it("walks back and forth, and takes the same place once", () => {
     store.forgetTrail();
 });
 
+it("forgets nothing while the program cannot tell who is signed in", async () => {
+    const answer = native.answers.app_state!;
+    native.answers.app_state = () => {
+        throw "offline";
+    };
+    localStorage.setItem("pexlo.chat.mika", "[]");
+    await store.startStore();
+    expect([store.program.ready, store.program.problem, localStorage.getItem("pexlo.chat.mika")]).toEqual([
+        false,
+        "Pexlo could not be reached. Check the connection.",
+        "[]",
+    ]);
+    native.answers.app_state = answer;
+});
+
 describe("signed in", () => {
     it("knows the account, and forgets everything of it when it is signed out", async () => {
         await store.startStore();
@@ -99,7 +120,10 @@ describe("signed in", () => {
         expect(ratings()).toEqual([9, 9]);
         expect(await rating).toBe(false);
         expect(ratings()).toEqual([6, 6]);
-        expect(store.notice.value).toEqual({ text: "Could not save that rating. Pexlo could not be reached. Check the connection.", error: true });
+        expect(store.notice.value).toEqual({
+            text: "Could not save that rating. Pexlo could not be reached. Check the connection.",
+            error: true,
+        });
     });
 
     it("keeps a setting only when it was saved, and the first steps until then", async () => {

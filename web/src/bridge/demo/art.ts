@@ -80,7 +80,10 @@ const SCENES: Record<Scene, (canvas: Canvas) => string> = {
     dunes: (c) => sun(c, 0.3, 0.12) + mesa(c) + [0.56, 0.68, 0.8].map((at, i) => wave(c, at, 0.35 + i * 0.28, 2.2)).join(""),
     road: (c) => {
         const [y, size] = [c.height * 0.5, Math.min(c.width, c.height) * 0.24];
-        const stripes = [0.1, 0.35, 0.56, 0.74].map((at, i) => `<rect x="${c.focus - size}" y="${y - size + size * (0.9 + at)}" width="${size * 2}" height="${3 + i * 3}" fill="${c.low}"/>`);
+        const stripes = [0.1, 0.35, 0.56, 0.74].map(
+            (at, i) =>
+                `<rect x="${c.focus - size}" y="${y - size + size * (0.9 + at)}" width="${size * 2}" height="${3 + i * 3}" fill="${c.low}"/>`,
+        );
         const lines = Array.from({ length: 17 }, (_, i) => `M${c.focus} ${y}L${c.focus + (i - 8) * c.width * 0.22} ${c.height}`);
         const rungs = Array.from({ length: 9 }, (_, i) => `M0 ${y + (c.height - y) * (i / 9) ** 2}H${c.width}`);
         return (
@@ -96,7 +99,8 @@ const SCENES: Record<Scene, (canvas: Canvas) => string> = {
     },
     spire: (c) => {
         const s = c.height / 600;
-        const tower = "M-34 600V250L-22 236V190L-10 176L0 60L10 176L22 190V236L34 250V600ZM-92 600V350L-80 338L-72 262L-64 338L-52 350V600ZM52 600V350L64 338L72 262L80 338L92 350V600ZM-150 600V430L-130 410L-110 430V600ZM110 600V430L130 410L150 430V600Z";
+        const tower =
+            "M-34 600V250L-22 236V190L-10 176L0 60L10 176L22 190V236L34 250V600ZM-92 600V350L-80 338L-72 262L-64 338L-52 350V600ZM52 600V350L64 338L72 262L80 338L92 350V600ZM-150 600V430L-130 410L-110 430V600ZM110 600V430L130 410L150 430V600Z";
         const lights = "M0 205l6 9v22h-12v-22zM0 290l8 11v30h-16v-30zM-72 372l5 7v18h-10v-18zM72 372l5 7v18h-10v-18z";
         return (
             stars(c, 50) +
@@ -111,10 +115,21 @@ const SCENES: Record<Scene, (canvas: Canvas) => string> = {
             const [x, spread] = [c.focus + (c.draw() - 0.5) * c.width * 0.9, 14 + c.draw() * 50];
             return `<path d="M${x} -20L${x - spread * 3} ${c.height}H${x + spread}Z" fill="${c.light}" opacity=".09"/>`;
         });
-        const bubbles = Array.from({ length: 34 }, () => `<circle cx="${c.draw() * c.width}" cy="${c.draw() * c.height * 0.8}" r="${1 + c.draw() * 5}" fill="${c.light}" opacity="${0.15 + c.draw() * 0.4}"/>`);
+        const bubbles = Array.from(
+            { length: 34 },
+            () =>
+                `<circle cx="${c.draw() * c.width}" cy="${c.draw() * c.height * 0.8}" r="${1 + c.draw() * 5}" fill="${c.light}" opacity="${0.15 + c.draw() * 0.4}"/>`,
+        );
         const s = c.height / 420;
         const boat = `<g transform="translate(${c.focus - 92 * s} ${c.height * 0.36}) scale(${s})"><path d="M10 44C10 22 40 20 70 20V4h34v16c44 0 76 6 76 24s-32 26-84 26S10 66 10 44ZM0 22l14 16v14L0 68Z" fill="${shade(c, 0.95)}"/><circle cx="120" cy="44" r="7" fill="${c.light}"/><circle cx="146" cy="44" r="7" fill="${c.light}"/><path d="M182 40l190-46v104Z" fill="${c.light}" opacity=".16"/></g>`;
-        return glow(c.focus, 0, c.height * 0.75) + rays.join("") + boat + bubbles.join("") + ridge(c, 0.78, 0.16, 0.8, 12) + ridge(c, 0.9, 0.1, 1, 16);
+        return (
+            glow(c.focus, 0, c.height * 0.75) +
+            rays.join("") +
+            boat +
+            bubbles.join("") +
+            ridge(c, 0.78, 0.16, 0.8, 12) +
+            ridge(c, 0.9, 0.1, 1, 16)
+        );
     },
     works: (c) => {
         const unit = Math.min(c.width, c.height) / 9;
@@ -124,7 +139,9 @@ const SCENES: Record<Scene, (canvas: Canvas) => string> = {
             [2.7, 0.58, 1.7, 12],
             [3.6, 0.18, 1, 8],
             [-3.2, 0.2, 1.1, 9],
-        ].map(([x, y, radius, teeth], i) => wheel(c.focus + x! * unit, y! * c.height, radius! * unit, teeth!, i === 0 ? c.light : shade(c, 0.45 + i * 0.1)));
+        ].map(([x, y, radius, teeth], i) =>
+            wheel(c.focus + x! * unit, y! * c.height, radius! * unit, teeth!, i === 0 ? c.light : shade(c, 0.45 + i * 0.1)),
+        );
         return glow(c.focus, c.height * 0.34, unit * 5) + wheels.reverse().join("") + towers(c, 0.74, 0.95, 3);
     },
     shapes: (c) => {
@@ -147,7 +164,10 @@ const SCENES: Record<Scene, (canvas: Canvas) => string> = {
 };
 
 function stars({ width, height, draw }: Canvas, many: number) {
-    const points = Array.from({ length: Math.round((many * width) / 400) }, () => `M${round(draw() * width)} ${round(draw() * height * 0.6)}h.1`);
+    const points = Array.from(
+        { length: Math.round((many * width) / 400) },
+        () => `M${round(draw() * width)} ${round(draw() * height * 0.6)}h.1`,
+    );
     return `<path d="${points.join("")}" stroke="#fff" stroke-width="1.8" stroke-linecap="round" opacity=".5"/>`;
 }
 
@@ -179,7 +199,10 @@ function wave(c: Canvas, at: number, near: number, swell = 1) {
     const steps = Math.ceil(c.width / 100);
     const rise = c.height * 0.018 * swell;
     const start = c.draw() * 6;
-    const points = Array.from({ length: steps * 4 + 1 }, (_, i) => `L${i * 25} ${round(c.height * at + Math.sin(start + i * 0.42) * rise + Math.sin(i * 0.17 + at * 9) * rise)}`);
+    const points = Array.from(
+        { length: steps * 4 + 1 },
+        (_, i) => `L${i * 25} ${round(c.height * at + Math.sin(start + i * 0.42) * rise + Math.sin(i * 0.17 + at * 9) * rise)}`,
+    );
     return `<path d="M0 ${c.height}${points.join("")}L${c.width} ${c.height}Z" fill="${shade(c, near)}"/>`;
 }
 
@@ -206,11 +229,12 @@ function trees(c: Canvas, at: number, near: number, row: number) {
 function towers(c: Canvas, at: number, near: number, row: number) {
     const unit = 26 + row * 12;
     let [houses, windows] = ["", ""];
-    for (let x = -10; x < c.width; ) {
+    for (let x = -10; x < c.width;) {
         const [wide, top] = [unit * (0.7 + c.draw() * 0.9), c.height * (at + (c.draw() - 0.5) * 0.22)];
         houses += `M${round(x)} ${c.height}V${round(top)}H${round(x + wide)}V${c.height}Z`;
         for (let y = top + 9; y < c.height * (at + 0.3); y += 13) {
-            for (let lit = x + 6; lit < x + wide - 6; lit += 9) if (c.draw() < 0.28) windows += `M${round(lit)} ${round(y)}h3.5v6h-3.5z`;
+            for (let lit = x + 6; lit < x + wide - 6; lit += 9)
+                if (c.draw() < 0.28) windows += `M${round(lit)} ${round(y)}h3.5v6h-3.5z`;
         }
         x += wide + 2;
     }

@@ -15,7 +15,9 @@ export const libraryAnswers: DemoAnswers = {
     library_rescan: () => null,
     search_games: ({ query }) =>
         games
-            .filter(({ title, genres, maker }) => [title, maker, ...genres].join(" ").toLowerCase().includes(query.trim().toLowerCase()))
+            .filter(({ title, genres, maker }) =>
+                [title, maker, ...genres].join(" ").toLowerCase().includes(query.trim().toLowerCase()),
+            )
             .slice(0, 30)
             .map(cardOf),
     shop_rows: () => [],
@@ -68,7 +70,13 @@ export const libraryAnswers: DemoAnswers = {
         if (!game) throw "rejected:404";
         return {
             state: "READY",
-            traits: game.genres.map((words, i) => ({ key: words, group: "genre", words, much: i === 0, strength: 0.9 - i * 0.2 })),
+            traits: game.genres.map((words, i) => ({
+                key: words,
+                group: "genre",
+                words,
+                much: i === 0,
+                strength: 0.9 - i * 0.2,
+            })),
             risks: [{ key: "slow", words: "Takes its time at the start", strength: 0.4 }],
             fit: {
                 state: "READY",
@@ -132,7 +140,15 @@ export const libraryAnswers: DemoAnswers = {
         ).map(([id, name]) => {
             const mine = games.filter((game) => game.source === id && game.installed);
             const minutes = mine.reduce((sum, game) => sum + game.minutes, 0);
-            return { id, name, found: mine.length > 0, games: mine.length, minutes: minutes || null, note: "", ids: mine.map((game) => game.slug) };
+            return {
+                id,
+                name,
+                found: mine.length > 0,
+                games: mine.length,
+                minutes: minutes || null,
+                note: "",
+                ids: mine.map((game) => game.slug),
+            };
         }),
     epic_login: () => null,
 
@@ -144,6 +160,8 @@ export const libraryAnswers: DemoAnswers = {
     toast_payload() {
         const friend = everybody.find((one) => one.playing);
         const game = friend && games.find(({ title }) => title === friend.playing![0]);
-        return friend && game ? { ...friend, game: { slug: game.slug, title: game.title, coverUrl: cover(game.slug) }, startedAt: ago(0) } : null;
+        return friend && game
+            ? { ...friend, game: { slug: game.slug, title: game.title, coverUrl: cover(game.slug) }, startedAt: ago(0) }
+            : null;
     },
 };

@@ -28,7 +28,14 @@ function lastMessage(person: DemoPerson, at: number): ChatMessage {
 }
 
 const ACTIVITY: [who: number, type: string, game: string, rating: number | null, excerpt: string | null, minutes: number][] = [
-    [0, "REVIEWED", "Thornwake", 9, "Twenty hours in and the forest still surprises me. Bring a friend, and do not trust the fox.", 26],
+    [
+        0,
+        "REVIEWED",
+        "Thornwake",
+        9,
+        "Twenty hours in and the forest still surprises me. Bring a friend, and do not trust the fox.",
+        26,
+    ],
     [2, "RATED", "Saltglass Harbor", 10, null, 71],
     [5, "COMPLETED", "Echo Foundry", null, null, 190],
     [4, "RATED", "Moonless Market", 8, null, 320],
@@ -69,19 +76,21 @@ export const socialAnswers: DemoAnswers = {
         return { items, unread: items.reduce((sum, item) => sum + item.unread, 0), cursor: 1, signalCursor: 1, requests: 1 };
     },
     activity_feed({ scope, page }) {
-        const items = ACTIVITY.filter(() => people.length > 0).map(([who, type, title, rating, excerpt, minutes], i): ActivityItem => {
-            const one = scope === "mine" ? ME : people[who]!;
-            return {
-                id: `${scope}-${page}-${i}`,
-                type,
-                at: ago(minutes + (page - 1) * 9000),
-                who: { ...bare(one), you: one === ME },
-                game: gameOf(title),
-                target: null,
-                rating,
-                excerpt,
-            };
-        });
+        const items = ACTIVITY.filter(() => people.length > 0).map(
+            ([who, type, title, rating, excerpt, minutes], i): ActivityItem => {
+                const one = scope === "mine" ? ME : people[who]!;
+                return {
+                    id: `${scope}-${page}-${i}`,
+                    type,
+                    at: ago(minutes + (page - 1) * 9000),
+                    who: { ...bare(one), you: one === ME },
+                    game: gameOf(title),
+                    target: null,
+                    rating,
+                    excerpt,
+                };
+            },
+        );
         return { items, page, more: page < 3 && items.length > 0 };
     },
     notifications_unread: () => ({ unread: people.length ? 3 : 0 }),

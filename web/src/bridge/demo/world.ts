@@ -24,7 +24,19 @@ const DAY = 24 * 60 * MINUTE;
 export const ago = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toISOString().replace(/\.\d+Z$/, "Z");
 
 export const games: DemoGame[] = demoState === "empty" ? [] : demoState === "huge" ? many(5000) : GAMES;
-export const people = demoState === "empty" ? [] : demoState === "huge" ? Array.from({ length: 20 }, () => PEOPLE).flat().map((one, i) => ({ ...one, username: `${one.username}${i}`, displayName: i % 5 ? one.displayName : `${one.displayName} of the Everlasting Northern Lights and All the Seas Below` })) : PEOPLE;
+export const people =
+    demoState === "empty"
+        ? []
+        : demoState === "huge"
+          ? Array.from({ length: 20 }, () => PEOPLE)
+                .flat()
+                .map((one, i) => ({
+                    ...one,
+                    username: `${one.username}${i}`,
+                    displayName:
+                        i % 5 ? one.displayName : `${one.displayName} of the Everlasting Northern Lights and All the Seas Below`,
+                }))
+          : PEOPLE;
 
 function many(count: number): DemoGame[] {
     return Array.from({ length: count }, (_, i) => {

@@ -2,26 +2,10 @@
 
 import type { ChatPerson } from "./chat";
 
-export type GameSource =
-    | "STEAM"
-    | "EPIC"
-    | "GOG"
-    | "UBISOFT"
-    | "EA"
-    | "RIOT"
-    | "BATTLENET"
-    | "XBOX"
-    | "MANUAL";
+export type GameSource = "STEAM" | "EPIC" | "GOG" | "UBISOFT" | "EA" | "RIOT" | "BATTLENET" | "XBOX" | "MANUAL";
 
 export type LibraryStatus =
-    | "PLAYING"
-    | "COMPLETED"
-    | "ON_HOLD"
-    | "DROPPED"
-    | "WANT_TO_PLAY"
-    | "IN_LIBRARY"
-    | "PLAYED"
-    | "WATCHED";
+    "PLAYING" | "COMPLETED" | "ON_HOLD" | "DROPPED" | "WANT_TO_PLAY" | "IN_LIBRARY" | "PLAYED" | "WATCHED";
 
 export interface GameCard {
     slug: string;

@@ -1,12 +1,23 @@
 import { expect, it } from "vitest";
-import { changeFolder, moveTo, putTogether, sanitiseFolders, setHidden, slotsOf, takeOut, undoFolder, type Arrangement } from "./arrangement";
+import {
+    changeFolder,
+    moveTo,
+    putTogether,
+    sanitiseFolders,
+    setHidden,
+    slotsOf,
+    takeOut,
+    undoFolder,
+    type Arrangement,
+} from "./arrangement";
 import type { SidebarPlace } from "./places";
 
 const places = ["library", "friends", "clips", "vault", "notes"].map((key) => ({ key }) as SidebarPlace);
 const fresh: Arrangement = { order: [], hidden: [], folders: [] };
 
 const keysOf = (arrangement: Arrangement) => slotsOf(places, arrangement).map(({ key }) => key);
-const drop = (arrangement: Arrangement, lifted: string, target: string) => putTogether(arrangement, keysOf(arrangement), lifted, target, () => "abc123");
+const drop = (arrangement: Arrangement, lifted: string, target: string) =>
+    putTogether(arrangement, keysOf(arrangement), lifted, target, () => "abc123");
 
 it("moves a place up and down and keeps the order of the others", () => {
     const up = moveTo(fresh, keysOf(fresh), "vault", "library");
@@ -35,7 +46,10 @@ it("refuses folders in folders, a thirteenth folder and a place in two", () => {
     expect(drop(made, "folder:abc123", "library")).toBe(made);
     expect(drop(made, "clips", "library")).toBe(made);
     expect(drop(made, "library", "clips")).toBe(made);
-    const full = { ...fresh, folders: Array.from({ length: 12 }, (_, i) => ({ id: `f${i}xx`, name: "", color: "", keys: [`${i}a`, `${i}b`] })) };
+    const full = {
+        ...fresh,
+        folders: Array.from({ length: 12 }, (_, i) => ({ id: `f${i}xx`, name: "", color: "", keys: [`${i}a`, `${i}b`] })),
+    };
     expect(drop(full, "clips", "vault")).toBe(full);
 });
 

@@ -16,7 +16,18 @@ export interface Arrangement {
     folders: Folder[];
 }
 
-export const FOLDER_COLOURS = ["#2bff6e", "#38bdf8", "#5b8cff", "#a78bfa", "#f472b6", "#fb7185", "#fb923c", "#facc15", "#2dd4bf", "#94a3b8"];
+export const FOLDER_COLOURS = [
+    "#2bff6e",
+    "#38bdf8",
+    "#5b8cff",
+    "#a78bfa",
+    "#f472b6",
+    "#fb7185",
+    "#fb923c",
+    "#facc15",
+    "#2dd4bf",
+    "#94a3b8",
+];
 
 const MOST_KEYS = 64;
 const MOST_FOLDERS = 12;
@@ -67,7 +78,13 @@ function storedOrder(keys: string[], before: string[]) {
 }
 
 /** Drops one place on another, which makes a folder, or on a folder, which it joins. */
-export function putTogether(arrangement: Arrangement, shown: string[], lifted: string, target: string, newId = randomId): Arrangement {
+export function putTogether(
+    arrangement: Arrangement,
+    shown: string[],
+    lifted: string,
+    target: string,
+    newId = randomId,
+): Arrangement {
     const { folders } = arrangement;
     const taken = (key: string) => isFolderKey(key) || folders.some(({ keys }) => keys.includes(key));
     if (lifted === target || taken(lifted)) return arrangement;
@@ -79,7 +96,10 @@ export function putTogether(arrangement: Arrangement, shown: string[], lifted: s
         return {
             ...arrangement,
             folders: folders.map((one) => (one === folder ? { ...one, keys: [...one.keys, lifted] } : one)),
-            order: storedOrder(withoutLifted, arrangement.order.filter((key) => key !== lifted)),
+            order: storedOrder(
+                withoutLifted,
+                arrangement.order.filter((key) => key !== lifted),
+            ),
         };
     }
     if (taken(target) || folders.length >= MOST_FOLDERS) return arrangement;
@@ -97,7 +117,10 @@ export function putTogether(arrangement: Arrangement, shown: string[], lifted: s
 }
 
 export function nextColour(folders: Folder[]) {
-    return FOLDER_COLOURS.find((colour) => !folders.some(({ color }) => color === colour)) ?? FOLDER_COLOURS[folders.length % FOLDER_COLOURS.length]!;
+    return (
+        FOLDER_COLOURS.find((colour) => !folders.some(({ color }) => color === colour)) ??
+        FOLDER_COLOURS[folders.length % FOLDER_COLOURS.length]!
+    );
 }
 
 function randomId() {
@@ -112,7 +135,9 @@ export function takeOut(arrangement: Arrangement, shown: string[], id: string, k
     const keys = shown.flatMap((one) => (one === folderKey(folder) ? [one, key] : [one]));
     return {
         ...arrangement,
-        folders: arrangement.folders.map((one) => (one === folder ? { ...one, keys: one.keys.filter((member) => member !== key) } : one)),
+        folders: arrangement.folders.map((one) =>
+            one === folder ? { ...one, keys: one.keys.filter((member) => member !== key) } : one,
+        ),
         order: storedOrder(keys, arrangement.order),
     };
 }
@@ -124,7 +149,10 @@ export function undoFolder(arrangement: Arrangement, shown: string[], id: string
     return {
         ...arrangement,
         folders: arrangement.folders.filter((one) => one !== folder),
-        order: storedOrder(keys, arrangement.order.filter((key) => key !== folderKey(folder))),
+        order: storedOrder(
+            keys,
+            arrangement.order.filter((key) => key !== folderKey(folder)),
+        ),
     };
 }
 
@@ -133,7 +161,11 @@ export function changeFolder(arrangement: Arrangement, id: string, name: string,
         ...arrangement,
         folders: arrangement.folders.map((folder) =>
             folder.id === id
-                ? { ...folder, name: name.trim().slice(0, NAME_LENGTH) || folder.name, color: isColour(color) ? color.toLowerCase() : folder.color }
+                ? {
+                      ...folder,
+                      name: name.trim().slice(0, NAME_LENGTH) || folder.name,
+                      color: isColour(color) ? color.toLowerCase() : folder.color,
+                  }
                 : folder,
         ),
     };
@@ -160,7 +192,12 @@ export function sanitiseFolders(value: unknown): Folder[] {
             .slice(0, MOST_IN_FOLDER);
         if (own.length < 2 || folders.length >= MOST_FOLDERS) continue;
         const named = typeof name === "string" ? name.trim().slice(0, NAME_LENGTH) : "";
-        folders.push({ id, name: named || "Folder", color: isColour(color) ? color.toLowerCase() : FOLDER_COLOURS[0]!, keys: own });
+        folders.push({
+            id,
+            name: named || "Folder",
+            color: isColour(color) ? color.toLowerCase() : FOLDER_COLOURS[0]!,
+            keys: own,
+        });
     }
     return folders;
 }

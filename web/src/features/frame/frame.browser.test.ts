@@ -18,7 +18,14 @@ const VIEWS: [name: string, address: string, show: (page: Page) => Promise<unkno
             await page.getByRole("heading", { name: "Game DNA" }).waitFor();
         },
     ],
-    ["friends", "", (page) => places(page).getByRole("button", { name: /Friends/ }).click()],
+    [
+        "friends",
+        "",
+        (page) =>
+            places(page)
+                .getByRole("button", { name: /Friends/ })
+                .click(),
+    ],
     [
         "a search",
         "",
@@ -40,7 +47,11 @@ it.each(VIEWS)("%s shuts nobody out", async (_name, address, show) => {
     const page = await open(address);
     await page.locator("#app main, #app .toast").first().waitFor();
     await show(page);
-    await page.waitForFunction(() => document.getAnimations().every(({ playState, effect }) => playState !== "running" || effect?.getTiming().iterations === Infinity));
+    await page.waitForFunction(() =>
+        document
+            .getAnimations()
+            .every(({ playState, effect }) => playState !== "running" || effect?.getTiming().iterations === Infinity),
+    );
     expect(await barriers(page)).toEqual([]);
 });
 
@@ -63,7 +74,10 @@ it("is a place of its own for the keyboard: arrange the sidebar, go back and for
 
 it("makes a folder of two places by dragging one on the other", async () => {
     const page = await open();
-    const [library, friends] = [places(page).getByRole("button", { name: "Library" }), places(page).getByRole("button", { name: /Friends/ })];
+    const [library, friends] = [
+        places(page).getByRole("button", { name: "Library" }),
+        places(page).getByRole("button", { name: /Friends/ }),
+    ];
     await library.waitFor();
     const [from, to] = [(await library.boundingBox())!, (await friends.boundingBox())!];
     await page.mouse.move(from.x + 30, from.y + 30);

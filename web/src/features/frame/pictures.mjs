@@ -12,5 +12,9 @@ export const pictures = [
             await page.getByRole("button", { name: "Folder" }).click();
         },
     },
-    { name: "frame-folder-menu", sizes: [[900, 600]], show: (page) => page.getByRole("button", { name: "Notes", exact: true }).click({ button: "right" }) },
+    {
+        name: "frame-folder-menu",
+        sizes: [[900, 600]],
+        show: (page) => page.getByRole("button", { name: "Notes", exact: true }).click({ button: "right" }),
+    },
 ];

@@ -1,6 +1,18 @@
 // The places of the main window, and how the user has arranged them: their order, the hidden ones, and folders.
 
-import { Blocks, Boxes, Clapperboard, Dna, Gamepad2, KeyRound, MessagesSquare, Settings, ShieldCheck, Sparkles, Users } from "lucide-vue-next";
+import {
+    Blocks,
+    Boxes,
+    Clapperboard,
+    Dna,
+    Gamepad2,
+    KeyRound,
+    MessagesSquare,
+    Settings,
+    ShieldCheck,
+    Sparkles,
+    Users,
+} from "lucide-vue-next";
 import type { Component } from "vue";
 import type { ModuleView } from "@/bridge";
 

@@ -35,7 +35,15 @@ export const slots = computed(() => slotsOf(sidebarPlaces.value, arrangement));
 export const toolPlaces = computed(() => inOrder([SETTINGS, premium.value], arrangement.order));
 
 /** Everything that can be gone to, the sidebar's places among them. */
-export const allPlaces = computed<SidebarPlace[]>(() => [LIBRARY, DNA, FRIENDS, ...modulePlaces.value, ADD_ONS, premium.value, SETTINGS]);
+export const allPlaces = computed<SidebarPlace[]>(() => [
+    LIBRARY,
+    DNA,
+    FRIENDS,
+    ...modulePlaces.value,
+    ADD_ONS,
+    premium.value,
+    SETTINGS,
+]);
 
 export function badgeOf(key: string) {
     return key === "friends" ? friends.now.length + unread.value.size : 0;

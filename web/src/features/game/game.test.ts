@@ -71,9 +71,17 @@ it.each([
 
 it("counts Steam's hours for a Steam game, and the earlier ones for the others", () => {
     const detail = { minutesHere: 60, minutesOnPexlo: 90, card: {} } as GameDetail;
-    const rows = (game: Partial<LibraryGame>, more = {}) => playedRows(game as LibraryGame, { ...detail, ...more }).map(({ label, text }) => `${label} ${text}`);
-    expect(rows({ steamMinutes: 300, earlierMinutes: 5 })).toEqual(["On Steam 5 h", "All devices 1 h 30 min", "Counted by Pexlo 1 h"]);
-    expect(rows({ steamMinutes: null, earlierMinutes: 30 }, { card: null })).toEqual(["Played 1 h 30 min", "Counted by Pexlo 1 h"]);
+    const rows = (game: Partial<LibraryGame>, more = {}) =>
+        playedRows(game as LibraryGame, { ...detail, ...more }).map(({ label, text }) => `${label} ${text}`);
+    expect(rows({ steamMinutes: 300, earlierMinutes: 5 })).toEqual([
+        "On Steam 5 h",
+        "All devices 1 h 30 min",
+        "Counted by Pexlo 1 h",
+    ]);
+    expect(rows({ steamMinutes: null, earlierMinutes: 30 }, { card: null })).toEqual([
+        "Played 1 h 30 min",
+        "Counted by Pexlo 1 h",
+    ]);
 });
 
 it("tells the known facts in their order", () => {

@@ -1,4 +1,8 @@
-const friends = (page) => page.getByRole("navigation", { name: "Places" }).getByRole("button", { name: /Friends/ }).click();
+const friends = (page) =>
+    page
+        .getByRole("navigation", { name: "Places" })
+        .getByRole("button", { name: /Friends/ })
+        .click();
 
 export const pictures = ["", "empty", "loading", "offline", "huge"].map((state) => ({
     name: `friends${state && `-${state}`}`,

@@ -82,7 +82,8 @@ export function mergeLibrary(local: LibraryGame[], shelf: GameCard[], shop: Shop
         all.push(entry);
     }
     for (const row of shop) {
-        if (row.owned && !bySlug.has(row.slug) && !keys.has(SHOP_KEY + row.app)) all.push(entryWithoutGame(cardOfShop(row), "PEXLO"));
+        if (row.owned && !bySlug.has(row.slug) && !keys.has(SHOP_KEY + row.app))
+            all.push(entryWithoutGame(cardOfShop(row), "PEXLO"));
     }
     return all;
 }

@@ -69,7 +69,8 @@ const names = new Intl.Collator(undefined, { numeric: true });
 
 export function sortEntries(entries: Entry[], order: Filter["order"]) {
     const byMinutes = (a: Entry, b: Entry) => b.minutes - a.minutes;
-    const byTime = (a: Entry, b: Entry) => Number((b.lastPlayedAt ?? "") > (a.lastPlayedAt ?? "")) - Number((b.lastPlayedAt ?? "") < (a.lastPlayedAt ?? ""));
+    const byTime = (a: Entry, b: Entry) =>
+        Number((b.lastPlayedAt ?? "") > (a.lastPlayedAt ?? "")) - Number((b.lastPlayedAt ?? "") < (a.lastPlayedAt ?? ""));
     const orders: Record<Filter["order"], (a: Entry, b: Entry) => number> = {
         name: (a, b) => names.compare(a.title, b.title),
         most: (a, b) => byMinutes(a, b) || byTime(a, b),

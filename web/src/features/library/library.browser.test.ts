@@ -42,7 +42,10 @@ it("draws only what is seen of 5,000 games, and the arrow keys reach the others"
     expect(y >= 0 && y + height <= 800).toBe(true);
 
     await page.keyboard.press("End");
-    await page.getByRole("button", { name: /^Show more · [\d,.]+ left/ }).first().press("Enter");
+    await page
+        .getByRole("button", { name: /^Show more · [\d,.]+ left/ })
+        .first()
+        .press("Enter");
     await page.keyboard.press("Shift+Tab");
     expect(Number(await focused.getAttribute("data-cell"))).toBe(119);
     await page.keyboard.press("ArrowRight");

@@ -80,7 +80,11 @@ it("shows a game owned in two stores once, with what both know", () => {
 
 it("finds games of the same name, on the shelf and on this PC", () => {
     const merged = mergeLibrary(
-        [game("EPIC:a", { name: "Lost-Road 2" }), game("MANUAL:b", { name: "Lost Road 2", minutes: 5 }), game("MANUAL:c", { name: "Old Mill" })],
+        [
+            game("EPIC:a", { name: "Lost-Road 2" }),
+            game("MANUAL:b", { name: "Lost Road 2", minutes: 5 }),
+            game("MANUAL:c", { name: "Old Mill" }),
+        ],
         [card("old-mill", { title: "OLD MILL" }), card("other", { minutes: 30 })],
         [],
     );
@@ -111,14 +115,20 @@ it("gives Steam's test game its own name", () => {
 it("filters and sorts", () => {
     const all = mergeLibrary(
         [
-            game("STEAM:a", { name: "Beta 10", minutes: 60, lastPlayedAt: "2026-01-01T00:00:00Z", pexlo: card("a", { title: "Beta 10" }) }),
+            game("STEAM:a", {
+                name: "Beta 10",
+                minutes: 60,
+                lastPlayedAt: "2026-01-01T00:00:00Z",
+                pexlo: card("a", { title: "Beta 10" }),
+            }),
             game("GOG:b", { name: "beta 9", minutes: 90, pexlo: card("b", { title: "beta 9", yourRating: 6 }) }),
             game("EPIC:c", { name: "Alpha", minutes: 0, lastPlayedAt: "2026-03-01T00:00:00Z" }),
         ],
         [],
         [],
     );
-    const titles = (change: object) => filterEntries(all, { ...readChoices(null), query: "", ...change }).map(({ title }) => title);
+    const titles = (change: object) =>
+        filterEntries(all, { ...readChoices(null), query: "", ...change }).map(({ title }) => title);
     expect(titles({ query: " BETA " })).toEqual(["Beta 10", "beta 9"]);
     expect(titles({ show: "unrated" })).toEqual(["Beta 10"]);
     expect(titles({ show: "missing" })).toEqual(["Alpha"]);
@@ -131,7 +141,11 @@ it("filters and sorts", () => {
 });
 
 it("reads a stored filter soundly", () => {
-    expect(readChoices({ order: "name", platform: "ITCH", show: "played", query: "x" })).toEqual({ order: "name", platform: "ALL", show: "played" });
+    expect(readChoices({ order: "name", platform: "ITCH", show: "played", query: "x" })).toEqual({
+        order: "name",
+        platform: "ALL",
+        show: "played",
+    });
 });
 
 it.each([

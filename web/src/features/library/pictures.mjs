@@ -15,5 +15,13 @@ export const pictures = [
         },
     },
     { name: "library-wishlist", show: (page) => page.getByRole("button", { name: /^Wishlist/ }).click() },
-    { name: "library-menu", sizes: [[1600, 1000]], show: (page) => page.getByRole("button", { name: /^Moonless Market/ }).last().click({ button: "right" }) },
+    {
+        name: "library-menu",
+        sizes: [[1600, 1000]],
+        show: (page) =>
+            page
+                .getByRole("button", { name: /^Moonless Market/ })
+                .last()
+                .click({ button: "right" }),
+    },
 ];

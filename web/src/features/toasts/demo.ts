@@ -17,8 +17,18 @@ export const answers: DemoAnswers = {
     message_toast_size: () => null,
     clip_toast_payload: () =>
         asked.has("problem")
-            ? { kind: "problem", title: "No clip was saved", detail: "The recorder was still starting. Try again in a few seconds.", thumb: null }
-            : { kind: "clip", title: "Clip saved", detail: "Thornwake · the last 45 seconds", thumb: heroOf(GAMES.find(({ title }) => title === "Thornwake")!) },
+            ? {
+                  kind: "problem",
+                  title: "No clip was saved",
+                  detail: "The recorder was still starting. Try again in a few seconds.",
+                  thumb: null,
+              }
+            : {
+                  kind: "clip",
+                  title: "Clip saved",
+                  detail: "Thornwake · the last 45 seconds",
+                  thumb: heroOf(GAMES.find(({ title }) => title === "Thornwake")!),
+              },
     call_toast_payload: () => ({ callId: "c1", username, displayName, avatarUrl }),
     call_answer: () => null,
 };

@@ -30,7 +30,8 @@ it.each([
 
 it("stays for a second message, and comes back for one that is late", async () => {
     const { page, shown } = await openToast("message-toast");
-    const update = () => page.evaluate(() => (globalThis as unknown as { pexloEmit(event: string): void }).pexloEmit("message-toast:update"));
+    const update = () =>
+        page.evaluate(() => (globalThis as unknown as { pexloEmit(event: string): void }).pexloEmit("message-toast:update"));
     await page.clock.runFor(11_000);
     expect(await shown()).toBe(false);
     await update();
