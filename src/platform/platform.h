@@ -3,6 +3,9 @@
 #pragma once
 
 #include <memory>
+#include <vector>
+
+#include "platform/browser.h"
 
 namespace pexlo {
 
@@ -34,6 +37,7 @@ struct Platform {
     std::shared_ptr<ProgramFile> program_file;
     std::shared_ptr<SingleInstance> single_instance;
     std::shared_ptr<Network> network;
+    std::vector<Browser> browsers; // that the program knows how to capture
 };
 
 // The system that the program runs on.

@@ -18,6 +18,7 @@ std::shared_ptr<Desktop> linux_desktop();
 std::shared_ptr<SingleInstance> linux_single_instance(const Path& folder); // of this user alone
 std::shared_ptr<Opener> linux_opener(const Path& home);
 std::shared_ptr<Autostart> linux_autostart(const Path& home);
+std::vector<Browser> linux_browsers(const Path& home);
 std::shared_ptr<Network> linux_network(const Path& root = "/");
 std::shared_ptr<SecretStore> linux_secret_store(const Path& folder); // of the program's own files
 

@@ -1,0 +1,147 @@
+#include "share/browser_acceleration.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "platform/desktop.h"
+#include "platform/processes.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::string_view setting = "hardware_acceleration_mode";
+
+Result<json> read_settings(const std::optional<std::string>& text)
+{
+    if (!text || !is_utf8(*text))
+        return said("The browser's settings could not be read.");
+    auto settings = read_json(*text);
+    if (!settings.is_object())
+        return said("The browser's settings file is not in a form Pexlo knows.");
+    return settings;
+}
+
+Result<> write_acceleration(const Path& file, bool enabled)
+{
+    auto text = read_file(file);
+    auto settings = TRY(read_settings(text));
+    auto& mode = settings[setting];
+    if (!mode.is_null() && !mode.is_object())
+        return said("The browser's settings file is not in a form Pexlo knows.");
+    mode["enabled"] = enabled;
+
+    auto original = file;
+    original += ".pexlo-before"; // as it was before the first change ever: never overwritten
+    (void)create_file(original, *text);
+    if (!replace_file(file, write_json(settings)))
+        return said("The browser's settings could not be written.");
+    return {};
+}
+
+std::vector<ProcessId> processes_of(Core& core, const Browser& browser)
+{
+    std::vector<ProcessId> found;
+    for (const auto& process : core.system.processes->list())
+        if (process.name == browser.program)
+            found.push_back(process.pid);
+    return found;
+}
+
+// Asks the browser to close and waits until it has. Gives the program to start again, if it ran.
+Result<std::optional<PcPath>> close_browser(Core& core, const Browser& browser)
+{
+    constexpr auto pause = Milliseconds(400);
+    auto running = processes_of(core, browser);
+    std::optional<PcPath> program;
+    for (auto process : running)
+        if (!program)
+            program = core.system.processes->image_path(process);
+    if (running.empty())
+        return program;
+
+    core.system.desktop->windows_of(running, true);
+    auto asked = core.clock->uptime();
+    while (core.clock->wait(pause)) {
+        running = processes_of(core, browser);
+        if (running.empty()) {
+            (void)core.clock->wait(Milliseconds(900)); // it still writes its settings
+            return program;
+        }
+        auto passed = core.clock->uptime() - asked;
+        // What runs on without a window would keep the settings open.
+        if (passed > Seconds(3) && core.system.desktop->windows_of(running, false) == 0)
+            for (auto process : running)
+                core.system.processes->end(process);
+        if (passed > Seconds(25))
+            break;
+    }
+    return said(fmt::format("{} did not close. Close it yourself (it may be asking something) and try again.",
+                            browser.name));
+}
+
+Result<> change_by_restart(Core& core, const Browser& browser, const Path& file, bool enabled)
+{
+    auto program = TRY(close_browser(core, browser));
+    TRY(write_acceleration(file, enabled));
+    if (program)
+        (void)core.system.processes->start(*program, {"--restore-last-session"});
+    return {};
+}
+
+bool is_file(const Path& path)
+{
+    std::error_code error;
+    return std::filesystem::is_regular_file(path, error);
+}
+
+}
+
+const Browser* find_browser(const Core& core, std::string_view id)
+{
+    auto found = std::ranges::find(core.system.browsers, id, &Browser::id);
+    return found == core.system.browsers.end() ? nullptr : &*found;
+}
+
+const Browser* find_browser_by_program(const Core& core, std::string_view file_name)
+{
+    auto found = std::ranges::find(core.system.browsers, to_lower(file_name), &Browser::program);
+    return found == core.system.browsers.end() ? nullptr : &*found;
+}
+
+Result<std::optional<BrowserMarker>> turn_off_acceleration(Core& core, const Browser& browser)
+{
+    auto file = std::ranges::find_if(browser.settings, is_file);
+    if (file == browser.settings.end())
+        return said(
+            fmt::format("Pexlo could not find {0}'s settings. Open {0} once and try again.", browser.name));
+    auto settings = TRY(read_settings(read_file(*file)));
+    if (settings.value(json::json_pointer(fmt::format("/{}/enabled", setting)), json(true)) == json(false))
+        return std::nullopt;
+    TRY(change_by_restart(core, browser, *file, false));
+    return BrowserMarker{browser.id, file->string(), true};
+}
+
+Result<> restore_by_restart(Core& core, const BrowserMarker& marker)
+{
+    const auto* browser = find_browser(core, marker.browser);
+    if (!browser)
+        return said("That browser is not one Pexlo knows.");
+    if (!is_file(marker.state))
+        return {};
+    return change_by_restart(core, *browser, marker.state, marker.was);
+}
+
+bool restore_if_closed(Core& core, const BrowserMarker& marker)
+{
+    const auto* browser = find_browser(core, marker.browser);
+    if (!browser)
+        return true;
+    if (!processes_of(core, *browser).empty())
+        return false;
+    return !is_file(marker.state) || write_acceleration(marker.state, marker.was);
+}
+
+}

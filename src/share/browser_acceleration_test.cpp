@@ -1,0 +1,123 @@
+#include "share/browser_acceleration.h"
+
+#include <cstdlib>
+#include <future>
+
+#include <gmock/gmock.h>
+
+#include "platform/fake/fake_platform.h"
+#include "shell/fake/fake_shell.h"
+
+namespace pexlo {
+
+class BrowserAccelerationTest : public testing::Test {
+protected:
+    BrowserAccelerationTest()
+    {
+        auto system = pc.platform();
+        system.browsers = {{"edge", "Edge", "msedge", {pc.folders->root / "missing", settings}}};
+        core = std::make_unique<Core>(shell, system, clock, "1", pc.folders->data());
+    }
+
+    // The browser runs, with a window.
+    void start_browser()
+    {
+        pc.processes->running = {{"msedge", 7}, {"msedge", 8}, {"other", 9}};
+        pc.processes->paths = {{8, "Z:\\opt\\edge\\msedge"}};
+        pc.desktop->with_window = {7};
+    }
+    std::future<Result<std::optional<BrowserMarker>>> turn_off()
+    {
+        return std::async(std::launch::async,
+                          [this] { return turn_off_acceleration(*core, *find_browser(*core, "edge")); });
+    }
+    void pass(Milliseconds time)
+    {
+        clock->await_sleepers(1);
+        clock->advance(time);
+    }
+
+    FakeSystem pc;
+    FakeShell shell;
+    Path settings = pc.folders->root / "Local State";
+    std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
+    std::unique_ptr<Core> core;
+};
+
+TEST_F(BrowserAccelerationTest, TheBrowserIsClosedChangedAndOpenedAgain)
+{
+    ASSERT_TRUE(replace_file(settings, R"({"b": 9007199254740993, "a": "é"})"));
+    start_browser();
+    auto marker = turn_off();
+    clock->await_sleepers(1);
+    EXPECT_THAT(pc.desktop->asked_to_close, testing::ElementsAre(7));
+    pc.processes->running.clear();
+    pass(Milliseconds(400));
+    pass(Milliseconds(900));
+    ASSERT_EQ(to_json(marker.get().value()),
+              to_json(std::optional(BrowserMarker{"edge", settings.string(), true})));
+    EXPECT_EQ(read_file(settings),
+              R"({"a":"é","b":9007199254740993,"hardware_acceleration_mode":{"enabled":false}})");
+    EXPECT_THAT(pc.processes->started, testing::ElementsAre("Z:\\opt\\edge\\msedge --restore-last-session"));
+
+    EXPECT_EQ(turn_off().get().value(), std::nullopt) << "off already: the browser is left alone";
+    start_browser();
+    EXPECT_FALSE(restore_if_closed(*core, {"edge", settings.string(), true})) << "it runs";
+    pc.processes->running.clear();
+    EXPECT_TRUE(restore_if_closed(*core, {"edge", settings.string(), true}));
+    EXPECT_THAT(read_file(settings), testing::Optional(testing::HasSubstr(R"("enabled":true)")));
+    EXPECT_EQ(read_file(settings.string() + ".pexlo-before"), R"({"b": 9007199254740993, "a": "é"})");
+}
+
+TEST_F(BrowserAccelerationTest, ABrowserThatAsksSomethingIsLeftOpenAndUnchanged)
+{
+    ASSERT_TRUE(replace_file(settings, "{}"));
+    start_browser();
+    auto marker = turn_off();
+    for (int passed = 0; passed <= 25; ++passed)
+        pass(Seconds(1));
+    EXPECT_EQ(marker.get().error().message(),
+              "Edge did not close. Close it yourself (it may be asking something) and try again.");
+    EXPECT_EQ(read_file(settings), "{}");
+    EXPECT_THAT(pc.processes->ended, testing::IsEmpty());
+
+    // Without a window nobody can answer: such processes are ended.
+    pc.desktop->with_window.clear();
+    marker = turn_off();
+    for (int passed = 0; passed <= 4; ++passed)
+        pass(Seconds(1));
+    pass(Milliseconds(900));
+    EXPECT_TRUE(marker.get());
+    EXPECT_THAT(pc.processes->ended, testing::ElementsAre(7, 8));
+}
+
+TEST_F(BrowserAccelerationTest, SettingsThatAreNotUnderstoodStayAsTheyAre)
+{
+    EXPECT_EQ(turn_off().get().error().message(),
+              "Pexlo could not find Edge's settings. Open Edge once and try again.");
+    for (std::string text : {"[]", "{", R"({"hardware_acceleration_mode": 1})"}) {
+        ASSERT_TRUE(replace_file(settings, text));
+        EXPECT_EQ(turn_off().get().error().message(),
+                  "The browser's settings file is not in a form Pexlo knows.");
+        EXPECT_EQ(read_file(settings), text);
+    }
+}
+
+// The real browser takes its settings file back after the change.
+TEST_F(BrowserAccelerationTest, ChromiumStillStarts)
+{
+    TemporaryFolder profile;
+    auto start = "chromium --headless --no-sandbox --user-data-dir=" + profile.path().string() +
+                 " --dump-dom 'data:text/html,<p>here' 2>/dev/null | grep -q here";
+    ASSERT_EQ(std::system(start.c_str()), 0);
+    auto state = profile / "Local State";
+    auto before = read_json(read_file(state).value());
+    ASSERT_TRUE(restore_if_closed(*core, {"edge", state.string(), false}));
+
+    ASSERT_EQ(std::system(start.c_str()), 0);
+    auto after = read_json(read_file(state).value());
+    EXPECT_EQ(after["hardware_acceleration_mode"]["enabled"], false);
+    EXPECT_EQ(after["os_crypt"], before["os_crypt"]);
+}
+
+}
