@@ -1,5 +1,6 @@
 // The store's operations on games.
 #include <algorithm>
+#include <unordered_set>
 
 #include "library/store.h"
 
@@ -29,6 +30,13 @@ GameRow read_game_row(Row& row)
     game.source = stored_source(source);
     game.name = display_name_for(game.source, game.external_id, name);
     return read;
+}
+
+std::string read_text(Row& row)
+{
+    std::string text;
+    row.into(text);
+    return text;
 }
 
 }
@@ -86,12 +94,7 @@ Result<std::vector<LocalGame>> Store::games_to_look_up(std::int64_t card_before,
 
 Result<std::vector<std::string>> Store::ignored_keys()
 {
-    auto read = [](Row& row) {
-        std::string key;
-        row.into(key);
-        return key;
-    };
-    return database_.lock()->all("SELECT key FROM games WHERE ignored = 1", read);
+    return database_.lock()->all("SELECT key FROM games WHERE ignored = 1", read_text);
 }
 
 Result<std::vector<PlayedGame>> Store::recent_games(int limit)
@@ -144,17 +147,26 @@ bool Store::show_playing(std::string_view key)
 
 Result<> Store::replace_installed(const std::vector<ScannedGame>& games, std::int64_t now)
 {
+    // Most scans find what the last one found: only what changed is written.
     auto database = database_.lock();
     return database->transaction([&]() -> Result<> {
-        TRY(database->run("UPDATE games SET installed = 0 WHERE source != 'MANUAL' AND found_outside = 0"));
+        auto were_installed = TRY(database->all(
+            "SELECT key FROM games WHERE installed = 1 AND source != 'MANUAL' AND found_outside = 0",
+            read_text));
+        std::unordered_set<std::string> gone(were_installed.begin(), were_installed.end());
         auto insert = TRY(database->prepare(
             "INSERT INTO games (key, source, external_id, name, install_dir, installed, first_seen_at) "
             "VALUES (?1, ?2, ?3, ?4, ?5, 1, ?6) "
             "ON CONFLICT(key) DO UPDATE SET name = excluded.name, install_dir = excluded.install_dir, "
-            "installed = 1"));
-        for (const auto& game : games)
-            TRY(insert.run(game.key(), spelling(game.source), game.external_id, game.name, game.install_dir,
-                           now));
+            "installed = 1 "
+            "WHERE name != excluded.name OR install_dir IS NOT excluded.install_dir OR installed = 0"));
+        for (const auto& game : games) {
+            auto key = game.key();
+            gone.erase(key);
+            TRY(insert.run(key, spelling(game.source), game.external_id, game.name, game.install_dir, now));
+        }
+        for (const auto& key : gone)
+            TRY(database->run("UPDATE games SET installed = 0 WHERE key = ?1", key));
         return {};
     });
 }
