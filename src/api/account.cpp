@@ -9,15 +9,13 @@ constexpr auto staff_header = "X-Pexlo-Staff";
 }
 
 Result<json> api_account_request(ApiClient& api, std::string method, std::string_view suffix,
-                                 const std::optional<json>& body)
+                                 RequestBody body)
 {
-    Request request{.method = std::move(method),
-                    .path = "/app/account" + std::string(suffix),
-                    .time_out = Seconds(30),
-                    .explained = refusals};
-    if (body)
-        request.body = *body;
-    return api.fetch<json>(std::move(request));
+    return api.fetch<json>({.method = std::move(method),
+                            .path = "/app/account" + std::string(suffix),
+                            .body = std::move(body),
+                            .time_out = Seconds(30),
+                            .explained = refusals});
 }
 
 Result<StaffReply> api_staff_request(ApiClient& api, StaffRequest asked)

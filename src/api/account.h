@@ -7,7 +7,7 @@ namespace pexlo {
 
 // `suffix` follows "/app/account": empty, "/devices", "/sessions/…". No content is null.
 Result<json> api_account_request(ApiClient& api, std::string method, std::string_view suffix,
-                                 const std::optional<json>& body = {});
+                                 RequestBody body = {});
 
 struct StaffRequest {
     std::string method;
