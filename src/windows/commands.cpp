@@ -28,8 +28,7 @@ Result<> window_control(const WindowPtr& window, std::string action)
 
 Result<> window_keep_alive(Core& core, const WindowPtr& window, bool on)
 {
-    if (window->label() != "main")
-        return rejected(403);
+    TRY(require_main_window(window));
     core.windows->keep_main_alive(on);
     return {};
 }

@@ -225,4 +225,11 @@ bool Windows::works_hidden(std::string_view label)
     return std::ranges::any_of(work_.copy(), [&](const auto& works) { return works(label); });
 }
 
+Result<> require_main_window(const WindowPtr& window)
+{
+    if (window->label() != "main")
+        return rejected(403);
+    return {};
+}
+
 }

@@ -65,4 +65,7 @@ private:
     Guarded<std::vector<EventStep>> event_steps_;
 };
 
+// How the commands begin that only the main window's page may call; rejected(403) for any other.
+Result<> require_main_window(const WindowPtr& window);
+
 }
