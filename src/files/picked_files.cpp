@@ -73,12 +73,4 @@ std::vector<PickedFile> pick_files(Core& core)
     return core.picked_files->add(core.system.dialogs->pick_files("Choose files", {}, true));
 }
 
-std::optional<PickedFile> pick_picture(Core& core)
-{
-    static const std::vector<FileKind> pictures = {{"Pictures", {"png", "jpg", "jpeg", "gif", "webp"}}};
-    auto picked =
-        core.picked_files->add(core.system.dialogs->pick_files("Choose a picture", pictures, false));
-    return picked.empty() ? std::nullopt : std::optional(picked.front());
-}
-
 }

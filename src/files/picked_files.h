@@ -26,8 +26,7 @@ private:
 // Makes `core.picked_files`. Files dropped on the main window and on chats are then offered to their pages.
 void make_picked_files(Core& core);
 
-// The system's dialog, beside the window thread: several files of any kind, or one picture.
+// The system's dialog for files of any kind, beside the window thread. Pictures: see pictures.h.
 std::vector<PickedFile> pick_files(Core& core);
-std::optional<PickedFile> pick_picture(Core& core);
 
 }
