@@ -63,6 +63,16 @@ void Connection::set_community_activity(std::optional<std::string> kind)
     presence->set_activity(std::move(kind));
 }
 
+Result<> Connection::read_profile()
+{
+    return account->read_profile();
+}
+
+void Connection::forget_friends()
+{
+    friends->forget();
+}
+
 void make_connection(Core& core)
 {
     core.connection = std::make_shared<Connection>(core);

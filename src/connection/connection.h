@@ -64,6 +64,9 @@ public:
     // What friends see beside the game. Both return at once.
     void set_sdk_presence(std::optional<SdkPresence> presence);
     void set_community_activity(std::optional<std::string> kind); // "VOICE", "SHARING"
+    // After a change at the service: of the account's name or picture, of whom the person follows.
+    Result<> read_profile();
+    void forget_friends();
 
     const std::shared_ptr<Account> account;
     const std::shared_ptr<Pairing> pairing;

@@ -25,7 +25,10 @@ std::string key(const FriendPlaying& playing)
 
 Friends::Friends(Core& core) : core_(core)
 {
-    core.at_sign_out([this] { last_.set(std::nullopt); });
+    core.at_sign_out([this] {
+        last_.set(std::nullopt);
+        seen_.set(std::nullopt);
+    });
 }
 
 void Friends::begin()
@@ -50,7 +53,7 @@ void Friends::refresh()
     if (core_.api->has_token())
         core_.connection->presence->repeat_choice();
     if (!core_.api->has_token() || (!toasts && !settings.sharePresence)) {
-        seen_.reset();
+        seen_.set(std::nullopt);
         return;
     }
     auto activity = fetch(true);
@@ -60,13 +63,12 @@ void Friends::refresh()
     if (toasts)
         show_who_began(activity->now);
     else
-        seen_.reset();
+        seen_.set(std::nullopt);
 }
 
 Result<FriendsActivity> Friends::fetch(bool keep_session)
 {
-    auto activity = TRY(
-        core_.api->fetch<FriendsActivity>({.path = "/app/friends/activity", .keep_session = keep_session}));
+    auto activity = TRY(api_friends_activity(*core_.api, keep_session));
     last_.set(Answer{activity, core_.clock->uptime()});
     return activity;
 }
@@ -76,7 +78,7 @@ void Friends::show_who_began(const std::vector<FriendPlaying>& now)
     std::set<std::string> present;
     for (const auto& playing : now)
         present.insert(key(playing));
-    auto before = std::exchange(seen_, std::move(present));
+    auto before = seen_.exchange(std::move(present));
     if (!before)
         return; // The first look only learns what is going on.
 

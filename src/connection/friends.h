@@ -16,6 +16,8 @@ public:
 
     // For the page: the last answer while it is fresh, else a new one.
     Result<FriendsActivity> activity();
+    // The last answer no longer holds.
+    void forget() { last_.set(std::nullopt); }
 
 private:
     struct Answer {
@@ -29,9 +31,8 @@ private:
 
     Core& core_;
     Guarded<std::optional<Answer>> last_;
-    // Who played what since when, as of the last look; none when the next look is a first one. Of the loop
-    // alone.
-    std::optional<std::set<std::string>> seen_;
+    // Who played what since when, as of the last look; none when the next look is a first one.
+    Guarded<std::optional<std::set<std::string>>> seen_;
 };
 
 }

@@ -16,7 +16,7 @@ namespace pexlo {
 
 namespace {
 
-constexpr Milliseconds between_questions = Seconds(2);
+constexpr Milliseconds between_questions = Seconds(2), between_profiles = Seconds(10);
 
 }
 
@@ -110,13 +110,20 @@ void Pairing::sign_in(Secret token, Offer& offer)
 {
     auto& connection = *core_.connection;
     connection.account->sign_in(std::move(token));
-    if (auto read = connection.account->read_profile(); !read)
-        log_info("The account's name comes later: {}", read.error().text());
+    auto profile = connection.account->read_profile();
     (void)core_.system.autostart->set(core_.app->settings.copy().launchAtStartup);
     connection.library->sync();
     core_.emit_changed("app:changed");
     if (offer.link)
         connection.take_message_keys(*std::move(offer.link));
+
+    // The service went away between the two answers: the account's name comes once it is back.
+    while (!profile && profile.error().kind() == Error::Kind::Offline &&
+           core_.clock->wait(between_profiles)) {
+        profile = connection.account->read_profile();
+        if (profile)
+            core_.emit_changed("app:changed");
+    }
 }
 
 }

@@ -28,6 +28,8 @@ protected:
     }
 };
 
+constexpr auto profile =
+    R"({"username":"sam","displayName":"Sam","avatarUrl":null,"rated":1,"library":2,"followers":3})";
 const std::string waiting = R"({"approved":false,"token":null})";
 
 std::string authorization(const FakeHttp::Asked& asked)
@@ -68,9 +70,7 @@ TEST_F(PairingTest, APcShowsItsCodesUntilItIsApprovedAndThenKnowsItsAccount)
 
     clock->await_sleepers(1);
     service->answer("POST /pairing/collect", R"({"approved":true,"token":"the token"})");
-    service->answer(
-        "GET /profile",
-        R"({"username":"sam","displayName":"Sam","avatarUrl":null,"rated":1,"library":2,"followers":3})");
+    service->answer("GET /profile", profile);
     core->app->change_settings({.launchAtStartup = true});
     next_question();
     EXPECT_EQ(authorization(service->await("GET /profile")), "Bearer the token");
@@ -79,6 +79,23 @@ TEST_F(PairingTest, APcShowsItsCodesUntilItIsApprovedAndThenKnowsItsAccount)
     EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), "the token");
     EXPECT_TRUE(pc.autostart->on);
     EXPECT_EQ(shell.count("app:changed"), 1u);
+}
+
+TEST_F(PairingTest, TheAccountsNameMayComeLater)
+{
+    service->answer("POST /pairing/collect", R"({"approved":true,"token":"the token"})");
+    service->answer("GET /profile", "", 503);
+    ASSERT_TRUE(open("ABCD1234", "secret"));
+    next_question();
+    service->await("GET /profile");
+    clock->await_sleepers(2); // beside the library, which waits for the launchers
+    EXPECT_TRUE(core->api->has_token());
+    service->answer("GET /profile", profile);
+    clock->advance(Seconds(10));
+    service->await("GET /profile");
+    clock->await_sleepers(1);
+    end();
+    EXPECT_EQ(shell.count("app:changed"), 2u);
 }
 
 TEST_F(PairingTest, GoesOnWithoutACodeForThePhone)
