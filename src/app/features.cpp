@@ -9,6 +9,7 @@
 #include "library/library.h"
 #include "modules/modules.h"
 #include "share/share.h"
+#include "social/social.h"
 #include "windows/commands.h"
 #include "windows/toasts.h"
 #include "windows/tray.h"
@@ -51,6 +52,7 @@ void add_commands(Commands& commands)
     add_window_commands(commands);
     add_library_commands(commands);
     add_connection_commands(commands);
+    add_social_commands(commands);
 }
 
 Result<> make_features(Core& core)

@@ -1,0 +1,184 @@
+// Commands for the account itself: its pages show what the service answers.
+#include <fmt/format.h>
+
+#include "api/account.h"
+#include "base/argument.h"
+#include "base/text.h"
+#include "connection/connection.h"
+#include "files/pictures.h"
+#include "social/commands.h"
+#include "windows/windows.h"
+
+namespace pexlo {
+
+namespace {
+
+struct About {
+    std::string bio;
+    std::optional<std::string> location, pronouns;
+    RECORD(About, bio, location, pronouns)
+};
+
+struct PasswordChange {
+    Secret currentPassword, newPassword;
+    RECORD(PasswordChange, currentPassword, newPassword)
+};
+
+struct EmailChange {
+    std::string newEmail;
+    Secret currentPassword;
+    RECORD(EmailChange, newEmail, currentPassword)
+};
+
+Result<json> account_read(Core& core, const WindowPtr& window)
+{
+    TRY(require_main_window(window));
+    return api_account_request(*core.api, "GET", "");
+}
+
+// The whole program shows the account's name and picture, not only the page that changed them.
+void show_everywhere(Core& core)
+{
+    core.run([&core] {
+        if (core.connection->read_profile())
+            core.emit_changed("app:changed");
+    });
+}
+
+Result<json> account_rename(Core& core, const WindowPtr& window, std::string name)
+{
+    TRY(require_main_window(window));
+    auto account = TRY(api_account_request(*core.api, "PATCH", "/profile", {{"displayName", name}}));
+    show_everywhere(core);
+    return account;
+}
+
+Result<json> account_about(Core& core, const WindowPtr& window, std::string bio,
+                           std::optional<std::string> location, std::optional<std::string> pronouns)
+{
+    TRY(require_main_window(window));
+    if (count_chars(bio) > 280 || count_chars(location.value_or("")) > 80 ||
+        count_chars(pronouns.value_or("")) > 30)
+        return rejected(400);
+    return api_account_request(*core.api, "PATCH", "/about",
+                               About{std::move(bio), std::move(location), std::move(pronouns)});
+}
+
+Result<std::optional<PickedImage>> account_pick_avatar(Core& core, const WindowPtr& window)
+{
+    TRY(require_main_window(window));
+    return pick_picture(core, small_picture);
+}
+
+// A form with one file, as a web page would send it.
+RequestBody picture_form(const Core& core, const Picture& picture)
+{
+    auto boundary = fmt::format("----pexlo-{:x}", core.clock->unix_millis() * 1'000'000);
+    auto kind = picture.type.substr(picture.type.find('/') + 1);
+    auto head = fmt::format("--{}\r\n"
+                            "Content-Disposition: form-data; name=\"file\"; filename=\"avatar.{}\"\r\n"
+                            "Content-Type: {}\r\n\r\n",
+                            boundary, kind == "jpeg" ? "jpg" : kind, picture.type);
+    return RequestBody::bytes(head + picture.bytes + "\r\n--" + boundary + "--\r\n",
+                              "multipart/form-data; boundary=" + boundary);
+}
+
+Result<json> account_set_avatar(Core& core, const WindowPtr& window, std::string token)
+{
+    TRY(require_main_window(window));
+    auto picture = TRY(read_picked_picture(core, token, small_picture));
+    auto account = TRY(core.api->fetch<json>({.method = "POST",
+                                              .path = "/app/account/avatar",
+                                              .body = picture_form(core, picture),
+                                              .time_out = Seconds(120),
+                                              .explained = refusals}));
+    show_everywhere(core);
+    return account;
+}
+
+Result<json> account_password(Core& core, const WindowPtr& window, Secret current, Secret wanted)
+{
+    TRY(require_main_window(window));
+    return api_account_request(*core.api, "POST", "/password",
+                               PasswordChange{std::move(current), std::move(wanted)});
+}
+
+Result<json> account_email_request(Core& core, const WindowPtr& window, std::string email, Secret password)
+{
+    TRY(require_main_window(window));
+    return api_account_request(*core.api, "POST", "/email-change",
+                               EmailChange{std::move(email), std::move(password)});
+}
+
+Result<json> account_email_confirm(Core& core, const WindowPtr& window, std::string code)
+{
+    TRY(require_main_window(window));
+    return api_account_request(*core.api, "POST", "/email-change/confirm", {{"code", code}});
+}
+
+Result<json> account_devices(Core& core, const WindowPtr& window)
+{
+    TRY(require_main_window(window));
+    return api_account_request(*core.api, "GET", "/devices");
+}
+
+Result<json> account_device_revoke(Core& core, const WindowPtr& window, std::string id)
+{
+    TRY(require_main_window(window));
+    if (!is_uuid_text(id))
+        return rejected(400);
+    return api_account_request(*core.api, "DELETE", "/devices/" + id);
+}
+
+Result<json> account_sessions(Core& core, const WindowPtr& window)
+{
+    TRY(require_main_window(window));
+    return api_account_request(*core.api, "GET", "/sessions");
+}
+
+Result<json> account_session_revoke(Core& core, const WindowPtr& window, std::string id)
+{
+    TRY(require_main_window(window));
+    if (!is_uuid_text(id))
+        return rejected(400);
+    return api_account_request(*core.api, "DELETE", "/sessions/" + id);
+}
+
+Result<json> account_sessions_revoke_all(Core& core, const WindowPtr& window)
+{
+    TRY(require_main_window(window));
+    return api_account_request(*core.api, "POST", "/sessions/revoke-all");
+}
+
+Result<json> account_libraries(Core& core)
+{
+    return core.api->fetch<json>({.path = "/app/accounts"});
+}
+
+Result<json> premium_overview(Core& core)
+{
+    return core.api->fetch<json>({.path = "/app/premium"});
+}
+
+}
+
+void add_account_commands(Commands& commands)
+{
+    commands.async("account_read", {}, account_read);
+    commands.async("account_rename", {"displayName"}, account_rename);
+    commands.async("account_about", {"bio", "location", "pronouns"}, account_about);
+    commands.async("account_pick_avatar", {}, account_pick_avatar);
+    commands.async("account_set_avatar", {"token"}, account_set_avatar);
+    commands.async("account_password", {"current", "new"}, account_password);
+    commands.async("account_email_request", {"newEmail", "password"}, account_email_request);
+    commands.async("account_email_confirm", {"code"}, account_email_confirm);
+    commands.async("account_devices", {}, account_devices);
+    commands.async("account_device_revoke", {"id"}, account_device_revoke);
+    commands.async("account_sessions", {}, account_sessions);
+    commands.async("account_session_revoke", {"id"}, account_session_revoke);
+    commands.async("account_sessions_revoke_all", {}, account_sessions_revoke_all);
+    commands.async("account_libraries", {}, account_libraries);
+    commands.async("premium_overview", {}, premium_overview);
+}
+
+}

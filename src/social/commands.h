@@ -1,0 +1,12 @@
+// The social commands, by what they are about.
+#pragma once
+
+#include "core/commands.h"
+
+namespace pexlo {
+
+void add_people_commands(Commands& commands);
+void add_notification_commands(Commands& commands);
+void add_account_commands(Commands& commands);
+
+}

@@ -1,0 +1,47 @@
+// Commands for what the bell shows. The service keeps it all.
+#include "api/client.h"
+#include "base/argument.h"
+#include "social/commands.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr int last_page = 50;
+
+Result<json> notifications_list(Core& core, std::int32_t page)
+{
+    if (page < 1 || page > last_page)
+        return rejected(400);
+    return core.api->fetch<json>(
+        {.path = "/app/notifications", .query = {{"page", std::to_string(page)}, {"size", "20"}}});
+}
+
+Result<json> notifications_unread(Core& core)
+{
+    return core.api->fetch<json>({.path = "/app/notifications/unread-count"});
+}
+
+Result<> notification_read(Core& core, std::string id)
+{
+    if (!is_uuid_text(id))
+        return rejected(400);
+    return core.api->send({.method = "PATCH", .path = "/app/notifications/" + id + "/read"});
+}
+
+Result<> notifications_read_all(Core& core)
+{
+    return core.api->send({.method = "POST", .path = "/app/notifications/read-all"});
+}
+
+}
+
+void add_notification_commands(Commands& commands)
+{
+    commands.async("notifications_list", {"page"}, notifications_list);
+    commands.async("notifications_unread", {}, notifications_unread);
+    commands.async("notification_read", {"id"}, notification_read);
+    commands.async("notifications_read_all", {}, notifications_read_all);
+}
+
+}

@@ -1,0 +1,73 @@
+// Commands about other people: their pages, following them, and what everybody did lately.
+#include <algorithm>
+#include <future>
+
+#include "api/messages.h"
+#include "base/argument.h"
+#include "connection/connection.h"
+#include "records/taste.h"
+#include "social/commands.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr int last_page = 50;
+
+// The page is there as soon as the person is: the rest of it may be missing.
+Result<json> person_page(Core& core, std::string username)
+{
+    TRY(validate_username(username));
+    auto read = [&](const char* list) {
+        return std::async(std::launch::async,
+                          [&core, &username, list] { return api_user_lists(*core.api, username, list); });
+    };
+    auto overview = read("overview"), common = read("games/common"), activity = read("activity");
+    auto profile = TRY(api_user_lists(*core.api, username, "profile"));
+    return json{{"profile", std::move(profile)},
+                {"overview", overview.get().value_or(json())},
+                {"common", common.get().value_or(json())},
+                {"activity", activity.get().value_or(json())}};
+}
+
+Result<> person_follow(Core& core, std::string username, bool on)
+{
+    TRY(validate_username(username));
+    TRY(core.api->send({.method = on ? "PUT" : "DELETE",
+                        .path = "/users/" + username + "/follow",
+                        .web = true,
+                        .keep_session = true}));
+    core.connection->forget_friends();
+    core.emit_changed("friends:changed");
+    return {};
+}
+
+Result<DnaMatch> person_dna_match(Core& core, std::string username)
+{
+    TRY(validate_username(username));
+    return core.api->fetch<DnaMatch>({.path = "/users/" + username + "/dna/match",
+                                      .web = true,
+                                      .query = {{"lang", "en"}},
+                                      .keep_session = true});
+}
+
+Result<ActivityPage> activity_feed(Core& core, std::string scope, std::int32_t page)
+{
+    static constexpr std::string_view scopes[] = {"all", "mine", "friends"};
+    if (std::ranges::find(scopes, scope) == std::end(scopes) || page < 1 || page > last_page)
+        return rejected(400);
+    return core.api->fetch<ActivityPage>(
+        {.path = "/app/activity", .query = {{"scope", scope}, {"page", std::to_string(page)}}});
+}
+
+}
+
+void add_people_commands(Commands& commands)
+{
+    commands.async("person_page", {"username"}, person_page);
+    commands.async("person_follow", {"username", "on"}, person_follow);
+    commands.async("person_dna_match", {"username"}, person_dna_match);
+    commands.async("activity_feed", {"scope", "page"}, activity_feed);
+}
+
+}
