@@ -109,7 +109,12 @@ void WindowFrame::load_page()
         if (!options_.transparent)
             setPalette(QPalette(background));
     }
+    // Drawing would keep this thread from handing the page its files: until they are there, the window shows
+    // its plain background.
+    view->hide();
     connect(page, &QWebEnginePage::loadFinished, this, [this] {
+        view->show();
+        view->setFocus();
         if (options_.on_loaded)
             options_.on_loaded();
     });
