@@ -25,7 +25,12 @@ const device = (name: string, platform: string, seen: number, appVersion: string
     lastSeenAt: ago(seen),
 });
 
-const browser = (userAgent: string, seen: number) => ({ id: `10000000-0000-4000-8000-${String(seen).padStart(12, "0")}`, userAgent, createdAt: ago(40_000 + seen), lastSeenAt: ago(seen) });
+const browser = (userAgent: string, seen: number) => ({
+    id: `10000000-0000-4000-8000-${String(seen).padStart(12, "0")}`,
+    userAgent,
+    createdAt: ago(40_000 + seen),
+    lastSeenAt: ago(seen),
+});
 
 export const answers: DemoAnswers = {
     account_read: () => account,
@@ -48,12 +53,20 @@ export const answers: DemoAnswers = {
     account_devices: () =>
         demoState === "empty"
             ? []
-            : [device("ROBIN-PC", "Windows", 0, "0.36.2"), device("Robin’s phone", "Android", 4, "2.8.0"), device("Living room", "TV", 1800), device("Old laptop", "Windows", 90_000, "0.31.0")],
+            : [
+                  device("ROBIN-PC", "Windows", 0, "0.36.2"),
+                  device("Robin’s phone", "Android", 4, "2.8.0"),
+                  device("Living room", "TV", 1800),
+                  device("Old laptop", "Windows", 90_000, "0.31.0"),
+              ],
     account_device_revoke: () => null,
     account_sessions: () =>
         demoState === "empty"
             ? []
-            : [browser("Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:133.0) Gecko/20100101 Firefox/133.0", 12), browser("Mozilla/5.0 (iPhone; CPU iPhone OS 18_1 like Mac OS X) Version/18.1 Safari/604.1", 5000)],
+            : [
+                  browser("Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:133.0) Gecko/20100101 Firefox/133.0", 12),
+                  browser("Mozilla/5.0 (iPhone; CPU iPhone OS 18_1 like Mac OS X) Version/18.1 Safari/604.1", 5000),
+              ],
     account_session_revoke: () => null,
     account_sessions_revoke_all: () => null,
 };

@@ -6,11 +6,26 @@ const offered: ModuleView[] = [
     module("clips", "Clips", "Keep the best moments of a game", 1_260_000),
     module("vault", "Password Vault", "A password manager that stays on this PC", 780_000),
     module("notes", "Notes", "Small notes that float above a game: builds, bosses, shopping lists", 210_000),
-    { ...module("rig", "Rig", "Temperatures, fans and frame times in one place. It needs a newer Pexlo.", 920_000), compatible: false },
+    {
+        ...module("rig", "Rig", "Temperatures, fans and frame times in one place. It needs a newer Pexlo.", 920_000),
+        compatible: false,
+    },
 ];
 
 function module(id: string, name: string, description: string, size: number): ModuleView {
-    return { id, name, description, icon: "", version: "1.4.0", installed: null, update: false, size, compatible: true, needs: [], elsewhere: false };
+    return {
+        id,
+        name,
+        description,
+        icon: "",
+        version: "1.4.0",
+        installed: null,
+        update: false,
+        size,
+        compatible: true,
+        needs: [],
+        elsewhere: false,
+    };
 }
 
 export const answers: DemoAnswers = {

@@ -1,6 +1,9 @@
 async function addOns(page) {
     await page.keyboard.press("Control+.");
-    await page.getByRole("button", { name: /Add-ons/ }).last().click();
+    await page
+        .getByRole("button", { name: /Add-ons/ })
+        .last()
+        .click();
     await page.getByRole("heading", { name: "Add-ons", level: 1 }).waitFor();
 }
 

@@ -39,7 +39,10 @@ export const answers: DemoAnswers = {
     notifications_unread: () => ({ unread: all.filter(({ readAt }) => !readAt).length }),
     notifications_list: ({ page }) => ({ items: all.slice((page - 1) * 9, page * 9), more: all.length > page * 9 }),
     notification_read({ id }) {
-        Object.assign(all.find((one) => one.id === id)!, { readAt: ago(0) });
+        Object.assign(
+            all.find((one) => one.id === id)!,
+            { readAt: ago(0) },
+        );
         return null;
     },
     notifications_read_all() {

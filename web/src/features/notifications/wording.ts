@@ -25,7 +25,8 @@ const PHRASES: Record<string, string> = {
 
 /** By themselves. */
 const SENTENCES: Record<string, string> = {
-    MODERATION_DECISION: "We made a moderation decision about your content or account. Open it to read the reasons and how to appeal.",
+    MODERATION_DECISION:
+        "We made a moderation decision about your content or account. Open it to read the reasons and how to appeal.",
     MODERATION_DECISION_REVERSED: "A moderation decision about you was reversed.",
     MODERATION_APPEAL_RESOLVED: "Your appeal has been answered.",
     REPORT_RESOLVED: "We have decided on content you reported.",
@@ -79,7 +80,8 @@ export type Target = { game: OpenGame } | { view: string } | { page: string };
 
 export function targetOf({ type, actor, game, targetId }: ServiceNotification): Target {
     if (PORTAL.has(type)) return { page: "/creator" };
-    if (type === "CREATOR_TEAM_INVITED") return { page: game ? `/creator/games/${encodeURIComponent(game.slug)}` : "/creator/games" };
+    if (type === "CREATOR_TEAM_INVITED")
+        return { page: game ? `/creator/games/${encodeURIComponent(game.slug)}` : "/creator/games" };
     if (DECISIONS.has(type)) return { page: `/moderation?decision=${encodeURIComponent(targetId ?? "")}` };
     if (type === "VIEWS_IMPORT_APPROVED" || type === "VIEWS_IMPORT_REJECTED") return { page: "/customize" };
     if (type === "TV_LINKED") return { page: "/settings/devices" };

@@ -27,11 +27,26 @@ const nothing: AccountLibraries = { linked: [], owned: [], status: null };
 const hidden: AccountLibraries = { linked: [{ provider: "STEAM" }], owned: [], status: "PROFILE_PRIVATE" };
 
 it.each([
-    [scan("STEAM", ["1", "2", "9"]), accounts("STEAM", 12, ["1", "2", "3"]), "You own 12 games on Steam; 2 of them are installed on this PC.", null],
+    [
+        scan("STEAM", ["1", "2", "9"]),
+        accounts("STEAM", 12, ["1", "2", "3"]),
+        "You own 12 games on Steam; 2 of them are installed on this PC.",
+        null,
+    ],
     [scan("STEAM", ["1"]), accounts("STEAM", 1, ["1"]), "You own 1 game on Steam; 1 of them is installed on this PC.", null],
-    [scan("STEAM", ["1"]), hidden, "Your Steam profile keeps its game details private, so Pexlo cannot see what you own and have not installed.", "How to show them"],
+    [
+        scan("STEAM", ["1"]),
+        hidden,
+        "Your Steam profile keeps its game details private, so Pexlo cannot see what you own and have not installed.",
+        "How to show them",
+    ],
     [scan("STEAM", ["1"]), nothing, "Link Steam on pexlo.net to see the games you own and have not installed.", "Link Steam"],
-    [scan("STEAM", ["1"]), "unavailable" as const, "Link Steam on pexlo.net to see the games you own and have not installed.", "Link Steam"],
+    [
+        scan("STEAM", ["1"]),
+        "unavailable" as const,
+        "Link Steam on pexlo.net to see the games you own and have not installed.",
+        "Link Steam",
+    ],
     [scan("STEAM", ["1"]), "loading" as const, "From the scan.", null],
     [scan("RIOT"), nothing, "From the scan.", "Link on pexlo.net"],
     [scan("RIOT"), accounts("RIOT", 3, []), "From the scan.", null],
@@ -44,7 +59,12 @@ it.each([
 it("counts the Epic games from the account once it has been read", () => {
     const epic = [true, false, false].map((installed) => ({ installed }) as LibraryGame);
     const row = launcherRow(scan("EPIC", ["a"]), nothing, epic);
-    expect(row).toMatchObject({ owned: 3, away: 2, note: "3 games on your Epic account; 1 of them installed here.", action: { label: "Read again" } });
+    expect(row).toMatchObject({
+        owned: 3,
+        away: 2,
+        note: "3 games on your Epic account; 1 of them installed here.",
+        action: { label: "Read again" },
+    });
     expect(launcherRow(scan("EPIC"), nothing, null).action).toMatchObject({ label: "Sign in to Epic", primary: true });
 });
 

@@ -67,7 +67,10 @@ function adviceFor(scan: LauncherScan, row: Pick<LauncherRow, "owned" | "away" |
 
     if (scan.id === "STEAM") {
         if (owned !== null) {
-            return { note: `You own ${count(owned, "game")} on Steam; ${here} of them ${here === 1 ? "is" : "are"} installed on this PC.`, action: null };
+            return {
+                note: `You own ${count(owned, "game")} on Steam; ${here} of them ${here === 1 ? "is" : "are"} installed on this PC.`,
+                action: null,
+            };
         }
         if (accounts === "loading") return { note: scan.note, action: null };
         if (!linked) {
@@ -86,7 +89,10 @@ function adviceFor(scan: LauncherScan, row: Pick<LauncherRow, "owned" | "away" |
 
     if (scan.id === "EPIC") {
         return owned !== null
-            ? { note: `${count(owned, "game")} on your Epic account; ${here} of them installed here.`, action: { label: "Read again", primary: false, run: "epic" } }
+            ? {
+                  note: `${count(owned, "game")} on your Epic account; ${here} of them installed here.`,
+                  action: { label: "Read again", primary: false, run: "epic" },
+              }
             : {
                   note: "Epic keeps what you own in its own cloud. Sign in to Epic once and Pexlo reads it: the games you have installed and the ones you have not.",
                   action: { label: "Sign in to Epic", primary: true, run: "epic" },

@@ -28,7 +28,10 @@ export const answers: DemoAnswers = {
         // As if it were approved there.
         setTimeout(() => {
             const { username, displayName, avatarUrl } = ME;
-            Object.assign(app, { paired: true, profile: { username, displayName, avatarUrl, rated: 0, library: 0, followers: 0 } });
+            Object.assign(app, {
+                paired: true,
+                profile: { username, displayName, avatarUrl, rated: 0, library: 0, followers: 0 },
+            });
             emit("app:changed");
         }, 2500);
         return null;

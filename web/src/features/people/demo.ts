@@ -20,7 +20,21 @@ function pageOf(person: DemoPerson): PersonPage {
     const theirs = games.filter((_, i) => (i * 7 + at) % 3 === 0).slice(0, 14);
     const bare = (game: (typeof games)[number]) => ({ slug: game.slug, title: game.title, coverUrl: cover(game.slug) });
     const did = (type: string, game: number, minutes: number, more: Partial<ActivityItem> = {}): ActivityItem[] =>
-        theirs[game] ? [{ id: `${type}${game}`, type, at: ago(minutes), who: { ...line(person), you: person === ME }, game: bare(theirs[game]), target: null, rating: null, excerpt: null, ...more }] : [];
+        theirs[game]
+            ? [
+                  {
+                      id: `${type}${game}`,
+                      type,
+                      at: ago(minutes),
+                      who: { ...line(person), you: person === ME },
+                      game: bare(theirs[game]),
+                      target: null,
+                      rating: null,
+                      excerpt: null,
+                      ...more,
+                  },
+              ]
+            : [];
     return {
         profile: {
             ...line(person),
@@ -34,18 +48,42 @@ function pageOf(person: DemoPerson): PersonPage {
             youFollow: person !== ME && !unfollowed.has(person.username),
             followsYou: person !== ME && person !== STRANGER,
         },
-        overview: person === STRANGER ? { games: 0, minutes: 0, ratings: 0, favourites: [] } : { games: 86 + at * 13, minutes: 60 * (640 + at * 210), ratings: 41 + at * 5, favourites: theirs.slice(0, 6).map(bare) },
+        overview:
+            person === STRANGER
+                ? { games: 0, minutes: 0, ratings: 0, favourites: [] }
+                : {
+                      games: 86 + at * 13,
+                      minutes: 60 * (640 + at * 210),
+                      ratings: 41 + at * 5,
+                      favourites: theirs.slice(0, 6).map(bare),
+                  },
         common: {
             items:
                 person === STRANGER
                     ? []
-                    : theirs.slice(2, 10).map((game, i) => ({ ...bare(game), yourRating: game.rating, theirRating: i % 4 === 3 ? null : 10 - ((i * 3) % 5), yourMinutes: game.minutes, theirMinutes: 300 + i * 700 })),
+                    : theirs
+                          .slice(2, 10)
+                          .map((game, i) => ({
+                              ...bare(game),
+                              yourRating: game.rating,
+                              theirRating: i % 4 === 3 ? null : 10 - ((i * 3) % 5),
+                              yourMinutes: game.minutes,
+                              theirMinutes: 300 + i * 700,
+                          })),
         },
         activity: {
             items:
                 person === STRANGER
                     ? []
-                    : [...did("REVIEWED", 1, 75, { rating: 9, excerpt: "Twenty hours in and it still surprises me. Bring a friend." }), ...did("COMPLETED", 3, 1900), ...did("RATED", 4, 4300, { rating: 8 }), ...did("WANTS", 5, 9000)],
+                    : [
+                          ...did("REVIEWED", 1, 75, {
+                              rating: 9,
+                              excerpt: "Twenty hours in and it still surprises me. Bring a friend.",
+                          }),
+                          ...did("COMPLETED", 3, 1900),
+                          ...did("RATED", 4, 4300, { rating: 8 }),
+                          ...did("WANTS", 5, 9000),
+                      ],
         },
     };
 }
@@ -77,12 +115,25 @@ export const answers: DemoAnswers = {
             state: "READY",
             level: "GREAT",
             similarity: 0.87,
-            bothGoFor: [trait("explore", "seeing what is behind the hill"), trait("story", "stories that stay with you"), trait("style", "a look of its own")],
+            bothGoFor: [
+                trait("explore", "seeing what is behind the hill"),
+                trait("story", "stories that stay with you"),
+                trait("style", "a look of its own"),
+            ],
             differ: [
                 { key: "speed", group: "play", words: "going very fast", youMore: true },
                 { key: "dark", group: "mood", words: "dark places", youMore: false },
             ],
-            playTogether: games.slice(10, 14).map((game) => ({ slug: game.slug, title: game.title, coverUrl: cover(game.slug), coop: true, yourShelf: game.status, theirShelf: null })),
+            playTogether: games
+                .slice(10, 14)
+                .map((game) => ({
+                    slug: game.slug,
+                    title: game.title,
+                    coverUrl: cover(game.slug),
+                    coop: true,
+                    yourShelf: game.status,
+                    theirShelf: null,
+                })),
         };
     },
 };

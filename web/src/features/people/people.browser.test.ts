@@ -15,14 +15,33 @@ async function openDna(page: Page) {
 const VIEWS: [name: string, address: string, show: (page: Page) => Promise<unknown>][] = [
     ["a person", "?open=@mika", (page) => page.getByRole("heading", { name: "Play together" }).waitFor()],
     ["a taste", "", openDna],
-    ["the notifications", "", (page) => bell(page).click().then(() => page.getByText("Cheaper now").waitFor())],
-    ["the membership", "", (page) => page.getByRole("button", { name: "Premium" }).click().then(() => page.getByText("Get Pexlo MAX").waitFor())],
+    [
+        "the notifications",
+        "",
+        (page) =>
+            bell(page)
+                .click()
+                .then(() => page.getByText("Cheaper now").waitFor()),
+    ],
+    [
+        "the membership",
+        "",
+        (page) =>
+            page
+                .getByRole("button", { name: "Premium" })
+                .click()
+                .then(() => page.getByText("Get Pexlo MAX").waitFor()),
+    ],
 ];
 
 it.each(VIEWS)("%s shuts nobody out", async (_name, address, show) => {
     const page = await open(address);
     await show(page);
-    await page.waitForFunction(() => document.getAnimations().every(({ playState, effect }) => playState !== "running" || effect?.getTiming().iterations === Infinity));
+    await page.waitForFunction(() =>
+        document
+            .getAnimations()
+            .every(({ playState, effect }) => playState !== "running" || effect?.getTiming().iterations === Infinity),
+    );
     expect(await barriers(page)).toEqual([]);
 });
 

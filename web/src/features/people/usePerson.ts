@@ -13,7 +13,9 @@ export function usePerson(username: string) {
         try {
             page.value = await invoke("person_page", { username });
         } catch (failure) {
-            problem.value = /rejected:40[04]/.test(String(failure)) ? "Nobody on Pexlo has this name any more." : errorText(failure);
+            problem.value = /rejected:40[04]/.test(String(failure))
+                ? "Nobody on Pexlo has this name any more."
+                : errorText(failure);
         }
     }
     void read();

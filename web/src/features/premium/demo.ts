@@ -8,8 +8,23 @@ export const answers: DemoAnswers = {
         until: demoState === "full" ? "2027-06-01T00:00:00Z" : null,
         source: null,
         plans: [
-            { plan: "PLUS", name: "Pexlo+", price: "€2.99 a month", points: ["Files up to 50 MB", "Your own colours for your page", "A mark beside your name"] },
-            { plan: "MAX", name: "Pexlo MAX", price: "€5.99 a month", points: ["Everything in Pexlo+", "Files up to 100 MB", "Longer clips", "Sparks that unlock perks for your servers"] },
+            {
+                plan: "PLUS",
+                name: "Pexlo+",
+                price: "€2.99 a month",
+                points: ["Files up to 50 MB", "Your own colours for your page", "A mark beside your name"],
+            },
+            {
+                plan: "MAX",
+                name: "Pexlo MAX",
+                price: "€5.99 a month",
+                points: [
+                    "Everything in Pexlo+",
+                    "Files up to 100 MB",
+                    "Longer clips",
+                    "Sparks that unlock perks for your servers",
+                ],
+            },
         ],
     }),
 };

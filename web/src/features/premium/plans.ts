@@ -29,5 +29,7 @@ export function openPremium(path = "/premium") {
 export function planLine({ active, plan, plans, until }: PremiumOverview) {
     if (!active) return "You use Pexlo for free";
     const name = plans.find((one) => one.plan === plan)?.name ?? (plan === "MAX" ? "Pexlo MAX" : "Pexlo+");
-    return until ? `${name} until ${new Date(until).toLocaleDateString(undefined, { day: "numeric", month: "long", year: "numeric" })}` : name;
+    return until
+        ? `${name} until ${new Date(until).toLocaleDateString(undefined, { day: "numeric", month: "long", year: "numeric" })}`
+        : name;
 }

@@ -2,7 +2,10 @@ import { expect, it } from "vitest";
 import { formatDate, headline, parseItem, releaseFor } from "./notes";
 
 it.each([
-    ["[changed] Faster start: the library opens at once.", { kind: "changed", lead: "Faster start", body: "The library opens at once." }],
+    [
+        "[changed] Faster start: the library opens at once.",
+        { kind: "changed", lead: "Faster start", body: "The library opens at once." },
+    ],
     ["Bells: and whistles", { kind: "new", lead: "Bells", body: "And whistles" }],
     ["[removed] Gone. At last: the old shelf", { kind: "removed", lead: null, body: "Gone. At last: the old shelf" }],
     ["[new] It: works", { kind: "new", lead: null, body: "It: works" }],

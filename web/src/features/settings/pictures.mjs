@@ -12,7 +12,10 @@ export const pictures = [
     { name: "settings-account-offline", address: "?demo=offline", show: settings("My account") },
     { name: "settings-account-loading", address: "?demo=loading", show: settings("My account") },
     { name: "settings-account-picture", show: settings("My account", press("Change the picture")) },
-    { name: "settings-account-password", show: settings("My account", (page) => page.getByRole("button", { name: "Change", exact: true }).last().click()) },
+    {
+        name: "settings-account-password",
+        show: settings("My account", (page) => page.getByRole("button", { name: "Change", exact: true }).last().click()),
+    },
     { name: "settings-devices", show: settings("Devices") },
     { name: "settings-devices-empty", address: "?demo=empty", show: settings("Devices") },
     { name: "settings-devices-unlink", show: settings("Devices", press("Unlink this PC")) },

@@ -32,7 +32,11 @@ export interface SettingsSection {
 type More = Pick<Setting, "about" | "idle">;
 
 /** Settings of a record's group: its fields, their values now, and what else a change by the user does. */
-export function settingsOf<V extends object>(fields: { [K in keyof V]: Field<V[K]> }, group: () => NoInfer<V>, changed: (key: keyof NoInfer<V>) => void = () => {}) {
+export function settingsOf<V extends object>(
+    fields: { [K in keyof V]: Field<V[K]> },
+    group: () => NoInfer<V>,
+    changed: (key: keyof NoInfer<V>) => void = () => {},
+) {
     const kept = <K extends keyof V>(key: K) =>
         computed({
             get: () => group()[key],
@@ -44,22 +48,46 @@ export function settingsOf<V extends object>(fields: { [K in keyof V]: Field<V[K
     type Keys<T> = { [K in keyof V]: V[K] extends T ? K : never }[keyof V];
 
     return {
-        toggle: (key: Keys<boolean>, label: string, more: More = {}): Setting => ({ label, ...more, control: { kind: "switch" }, value: kept(key) }),
+        toggle: (key: Keys<boolean>, label: string, more: More = {}): Setting => ({
+            label,
+            ...more,
+            control: { kind: "switch" },
+            value: kept(key),
+        }),
 
         /** "names" says what each value is called, in the order to show; values without a name are not offered. */
-        choice<K extends Keys<string | number>>(key: K, label: string, names: [value: V[K], name: string][], more: More = {}): Setting {
+        choice<K extends Keys<string | number>>(
+            key: K,
+            label: string,
+            names: [value: V[K], name: string][],
+            more: More = {},
+        ): Setting {
             const options = names.map(([value, name]) => ({ value: value as string | number, label: name }));
             const long = options.length > 4 || options.reduce((sum, option) => sum + option.label.length, 0) > 26;
             return { label, ...more, control: { kind: "choice", options, inMenu: long }, value: kept(key) };
         },
 
-        slider(key: Keys<number>, label: string, { step = 1, unit = "", format = (value: number) => value + unit, ...more }: More & { step?: number; unit?: string; format?: (value: number) => string } = {}): Setting {
+        slider(
+            key: Keys<number>,
+            label: string,
+            {
+                step = 1,
+                unit = "",
+                format = (value: number) => value + unit,
+                ...more
+            }: More & { step?: number; unit?: string; format?: (value: number) => string } = {},
+        ): Setting {
             const [min, max] = fields[key].range!;
             return { label, ...more, control: { kind: "slider", min, max, step, format }, value: kept(key) };
         },
 
         /** "none" says what happens without a colour of one's own. */
-        colour: (key: Keys<string | null>, label: string, none: string, more: More = {}): Setting => ({ label, ...more, control: { kind: "colour", none }, value: kept(key) }),
+        colour: (key: Keys<string | null>, label: string, none: string, more: More = {}): Setting => ({
+            label,
+            ...more,
+            control: { kind: "colour", none },
+            value: kept(key),
+        }),
     };
 }
 

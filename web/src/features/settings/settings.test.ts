@@ -7,7 +7,11 @@ import { settingsOf } from "./setting";
 
 it("keeps a setting where it belongs, and within the values that it takes", () => {
     const changes: string[] = [];
-    const access = settingsOf(PREFS.accessibility, () => prefs.accessibility, (key) => changes.push(key));
+    const access = settingsOf(
+        PREFS.accessibility,
+        () => prefs.accessibility,
+        (key) => changes.push(key),
+    );
     const size = access.slider("textSize", "Text size", { unit: " %" });
     expect(size.control).toMatchObject({ min: 80, max: 160 });
     size.value.value = 400;
@@ -15,7 +19,10 @@ it("keeps a setting where it belongs, and within the values that it takes", () =
 });
 
 it.each([
-    [{ inputVolume: 500, noise: "max", gateDb: -90 }, { inputVolume: 300, noise: "strong", gateDb: -70 }],
+    [
+        { inputVolume: 500, noise: "max", gateDb: -90 },
+        { inputVolume: 300, noise: "strong", gateDb: -70 },
+    ],
     ["nonsense", { inputVolume: 100, pushToTalk: false, quality: "high" }],
 ])("reads the stored voice settings %j soundly", (stored, expected) => {
     expect(sanitiseVoice(stored)).toMatchObject(expected);
@@ -28,9 +35,18 @@ it("resets the voice settings and leaves the devices", () => {
 });
 
 it.each([
-    [{ pack: "opera", volume: 250 }, { pack: "tones", volume: 100, custom: {} }],
-    [{ volume: "loud", custom: { ping: "ping.mp3", mute: "", else: "x.mp3", joined: 5 } }, { pack: "tones", volume: 100, custom: { ping: "ping.mp3" } }],
-    [{ pack: "speech", volume: 0, custom: { left: "x".repeat(200) } }, { pack: "speech", volume: 0, custom: { left: "x".repeat(120) } }],
+    [
+        { pack: "opera", volume: 250 },
+        { pack: "tones", volume: 100, custom: {} },
+    ],
+    [
+        { volume: "loud", custom: { ping: "ping.mp3", mute: "", else: "x.mp3", joined: 5 } },
+        { pack: "tones", volume: 100, custom: { ping: "ping.mp3" } },
+    ],
+    [
+        { pack: "speech", volume: 0, custom: { left: "x".repeat(200) } },
+        { pack: "speech", volume: 0, custom: { left: "x".repeat(120) } },
+    ],
 ])("reads the stored sounds %j soundly", (stored, expected) => {
     expect(sanitiseSounds(stored)).toEqual(expected);
 });

@@ -12,7 +12,13 @@ const trait = (key: string, words: string, strength: number, ...places: number[]
     games: places.flatMap((place) => (games[place] ? [bare(games[place])] : [])),
 });
 
-const risk = (key: string, words: string, notForYou: number, forYou: number) => ({ key, words, of: notForYou + forYou, notForYou, forYou });
+const risk = (key: string, words: string, notForYou: number, forYou: number) => ({
+    key,
+    words,
+    of: notForYou + forYou,
+    notForYou,
+    forYou,
+});
 
 const pick = (game: (typeof games)[number], i: number): DnaPick => ({
     ...bare(game),
@@ -26,7 +32,12 @@ const pick = (game: (typeof games)[number], i: number): DnaPick => ({
     hiddenGem: i % 5 === 2,
 });
 
-const state = addressKey("taste") === "objected" ? "OBJECTED" : demoState === "empty" || addressKey("taste") === "building" ? "BUILDING" : "READY";
+const state =
+    addressKey("taste") === "objected"
+        ? "OBJECTED"
+        : demoState === "empty" || addressKey("taste") === "building"
+          ? "BUILDING"
+          : "READY";
 const unrated = () => games.filter(({ rating, minutes }) => !rating && minutes > 60).slice(0, 6);
 
 export const answers: DemoAnswers = {
@@ -45,15 +56,24 @@ export const answers: DemoAnswers = {
                   ]
                 : [],
         steerAround: state === "READY" ? [trait("dark", "dark places", 0.5), trait("speed", "going very fast", 0.3)] : [],
-        putsYouOff: state === "READY" ? [risk("grind", "makes you do things twice", 5, 1), risk("crowd", "is full of strangers", 3, 2)] : [],
+        putsYouOff:
+            state === "READY"
+                ? [risk("grind", "makes you do things twice", 5, 1), risk("crowd", "is full of strangers", 3, 2)]
+                : [],
         fineWith: state === "READY" ? [risk("slow", "takes its time", 1, 8)] : [],
         rateNext: unrated().map(bare),
         fromHours: state === "READY" ? 6 : 0,
     }),
     dna_picks: () => ({
         state,
-        fromLibrary: games.filter(({ minutes, source }) => source && minutes < 1800).slice(0, 12).map(pick),
-        discover: games.filter(({ source }) => !source).slice(0, 12).map(pick),
+        fromLibrary: games
+            .filter(({ minutes, source }) => source && minutes < 1800)
+            .slice(0, 12)
+            .map(pick),
+        discover: games
+            .filter(({ source }) => !source)
+            .slice(0, 12)
+            .map(pick),
     }),
     dna_friends: () => ({
         state,

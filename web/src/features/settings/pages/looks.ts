@@ -12,36 +12,84 @@ export const accessibility: SettingsSection[] = [
         title: "Text",
         settings: [
             access.slider("textSize", "Text size", { step: 5, unit: " %", about: "Everything grows with it, in every window." }),
-            access.slider("zoom", "Zoom", { step: 5, unit: " %", about: "Makes the whole page larger or smaller, pictures included." }),
-            access.choice("lineHeight", "Line spacing", [["normal", "Normal"], ["relaxed", "Relaxed"]]),
+            access.slider("zoom", "Zoom", {
+                step: 5,
+                unit: " %",
+                about: "Makes the whole page larger or smaller, pictures included.",
+            }),
+            access.choice("lineHeight", "Line spacing", [
+                ["normal", "Normal"],
+                ["relaxed", "Relaxed"],
+            ]),
             access.toggle("underlineLinks", "Underline links", { about: "Tells them apart without their colour." }),
         ],
     },
     {
         title: "Space",
         settings: [
-            access.choice("density", "Density", [["compact", "Compact"], ["default", "Normal"], ["spacious", "Spacious"]]),
-            access.choice("chatDisplay", "Messages", [["cozy", "With pictures"], ["compact", "One line each"]]),
-            access.choice("groupSpacing", "Between messages", [["tight", "Tight"], ["normal", "Normal"], ["wide", "Wide"]], {
-                about: "The room between what different people wrote.",
-            }),
+            access.choice("density", "Density", [
+                ["compact", "Compact"],
+                ["default", "Normal"],
+                ["spacious", "Spacious"],
+            ]),
+            access.choice("chatDisplay", "Messages", [
+                ["cozy", "With pictures"],
+                ["compact", "One line each"],
+            ]),
+            access.choice(
+                "groupSpacing",
+                "Between messages",
+                [
+                    ["tight", "Tight"],
+                    ["normal", "Normal"],
+                    ["wide", "Wide"],
+                ],
+                {
+                    about: "The room between what different people wrote.",
+                },
+            ),
         ],
     },
     {
         title: "Colour and motion",
         settings: [
-            access.choice("contrast", "Contrast", [["normal", "Normal"], ["high", "High"]], { about: "High makes lines and quiet texts stand out." }),
+            access.choice(
+                "contrast",
+                "Contrast",
+                [
+                    ["normal", "Normal"],
+                    ["high", "High"],
+                ],
+                { about: "High makes lines and quiet texts stand out." },
+            ),
             access.slider("saturation", "Saturation", { step: 5, unit: " %", about: "Fewer colours, down to none at 0 %." }),
-            access.choice("reduceMotion", "Reduce motion", [["system", "Like the system"], ["on", "On"], ["off", "Off"]]),
-            access.toggle("alwaysFocusRing", "Always show the focus", { about: "A ring around the chosen control, also after a press with the mouse." }),
+            access.choice("reduceMotion", "Reduce motion", [
+                ["system", "Like the system"],
+                ["on", "On"],
+                ["off", "Off"],
+            ]),
+            access.toggle("alwaysFocusRing", "Always show the focus", {
+                about: "A ring around the chosen control, also after a press with the mouse.",
+            }),
         ],
     },
     {
         title: "People",
         settings: [
-            access.choice("avatars", "Pictures of people", [["default", "As designed"], ["round", "Round"], ["square", "Square"]]),
-            access.choice("statusMark", "Online mark", [["square", "Square"], ["round", "Round"]]),
-            access.choice("speaking", "Who is speaking", [["edge", "A ring"], ["bars", "Moving bars"], ["none", "Nothing"]]),
+            access.choice("avatars", "Pictures of people", [
+                ["default", "As designed"],
+                ["round", "Round"],
+                ["square", "Square"],
+            ]),
+            access.choice("statusMark", "Online mark", [
+                ["square", "Square"],
+                ["round", "Round"],
+            ]),
+            access.choice("speaking", "Who is speaking", [
+                ["edge", "A ring"],
+                ["bars", "Moving bars"],
+                ["none", "Nothing"],
+            ]),
         ],
     },
 ];
@@ -49,12 +97,33 @@ export const accessibility: SettingsSection[] = [
 export const language: SettingsSection[] = [
     {
         settings: [
-            words.choice("language", "Language", [["en", "English"], ["cs", "Čeština"]], {
-                about: "Dates and times follow it. Pexlo’s own texts are in English so far.",
-            }),
-            words.choice("clock", "Clock", [["auto", "Like the system"], ["24", "24 hours"], ["12", "12 hours"]]),
-            words.choice("date", "Dates", [["auto", "Like the system"], ["dmy", "Day, month, year"], ["mdy", "Month, day, year"], ["ymd", "Year, month, day"]]),
-            words.choice("weekStart", "First day of the week", [["auto", "Like the system"], ["mon", "Monday"], ["sun", "Sunday"]]),
+            words.choice(
+                "language",
+                "Language",
+                [
+                    ["en", "English"],
+                    ["cs", "Čeština"],
+                ],
+                {
+                    about: "Dates and times follow it. Pexlo’s own texts are in English so far.",
+                },
+            ),
+            words.choice("clock", "Clock", [
+                ["auto", "Like the system"],
+                ["24", "24 hours"],
+                ["12", "12 hours"],
+            ]),
+            words.choice("date", "Dates", [
+                ["auto", "Like the system"],
+                ["dmy", "Day, month, year"],
+                ["mdy", "Month, day, year"],
+                ["ymd", "Year, month, day"],
+            ]),
+            words.choice("weekStart", "First day of the week", [
+                ["auto", "Like the system"],
+                ["mon", "Monday"],
+                ["sun", "Sunday"],
+            ]),
         ],
     },
 ];

@@ -35,8 +35,12 @@ export const privacy: SettingsSection[] = [
 
 export const start: SettingsSection = {
     settings: [
-        programToggle("launchAtStartup", "Start with the PC", { about: "Quietly, in the tray, so that your games are counted from the first minute." }),
-        programToggle("closeToTray", "Keep running when the window closes", { about: "Pexlo stays in the tray. Quit it from there." }),
+        programToggle("launchAtStartup", "Start with the PC", {
+            about: "Quietly, in the tray, so that your games are counted from the first minute.",
+        }),
+        programToggle("closeToTray", "Keep running when the window closes", {
+            about: "Pexlo stays in the tray. Quit it from there.",
+        }),
     ],
 };
 
@@ -45,16 +49,24 @@ export const play: SettingsSection = {
         programToggle("detectOtherGames", "Find games that no launcher installed", {
             about: "A program you have used for a few minutes is added when the files beside it are the ones games carry.",
         }),
-        programToggle("ratePrompts", "Ask me to rate a game", { about: "A small card after a longer session, at most once for each game." }),
+        programToggle("ratePrompts", "Ask me to rate a game", {
+            about: "A small card after a longer session, at most once for each game.",
+        }),
     ],
 };
 
 export const screen: SettingsSection[] = [
     {
         settings: [
-            screenSettings.toggle("previews", "Show previews", { about: "Moving pictures of what others share, before you join." }),
-            screenSettings.toggle("leaveVoiceOut", "Leave voices out of the shared sound", { about: "The others don’t hear themselves again." }),
-            screenSettings.toggle("followClicks", "Follow my clicks", { about: "Sharpens the picture for a moment where you press." }),
+            screenSettings.toggle("previews", "Show previews", {
+                about: "Moving pictures of what others share, before you join.",
+            }),
+            screenSettings.toggle("leaveVoiceOut", "Leave voices out of the shared sound", {
+                about: "The others don’t hear themselves again.",
+            }),
+            screenSettings.toggle("followClicks", "Follow my clicks", {
+                about: "Sharpens the picture for a moment where you press.",
+            }),
             screenSettings.toggle("attenuate", "Lower the shared sound while somebody speaks"),
             screenSettings.slider("attenuation", "How much lower", { step: 5, unit: " %", idle: () => !prefs.screen.attenuate }),
         ],
@@ -62,7 +74,9 @@ export const screen: SettingsSection[] = [
     {
         title: "When something is wrong",
         settings: [
-            screenSettings.toggle("compatible", "Compatible pictures", { about: "Slower, for graphics cards that show the others a black or broken picture." }),
+            screenSettings.toggle("compatible", "Compatible pictures", {
+                about: "Slower, for graphics cards that show the others a black or broken picture.",
+            }),
             screenSettings.toggle("stats", "Show figures", { about: "Frames, size and rate in a corner of the shared picture." }),
         ],
     },
@@ -71,7 +85,9 @@ export const screen: SettingsSection[] = [
 export const developer: SettingsSection[] = [
     {
         settings: [
-            developerSettings.toggle("on", "Developer mode", { about: "Servers and add-ons show what people who build for Pexlo need, such as ids to copy." }),
+            developerSettings.toggle("on", "Developer mode", {
+                about: "Servers and add-ons show what people who build for Pexlo need, such as ids to copy.",
+            }),
         ],
     },
 ];

@@ -19,7 +19,8 @@ export function useDevices() {
         const found = devices.value
             .filter((device) => device.kind === kind && device.deviceId && device.deviceId !== "default")
             .map(({ deviceId, label }, i) => ({ value: deviceId, label: label || `${NAMES[kind]} ${i + 1}` }));
-        const missing = chosen && !found.some(({ value }) => value === chosen) ? [{ value: chosen, label: "Not plugged in" }] : [];
+        const missing =
+            chosen && !found.some(({ value }) => value === chosen) ? [{ value: chosen, label: "Not plugged in" }] : [];
         return [{ value: "", label: "Like the system" }, ...found, ...missing];
     }
 
