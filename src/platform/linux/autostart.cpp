@@ -37,6 +37,10 @@ public:
     bool enabled() override { return std::filesystem::exists(file_); }
     Result<> set(bool on) override
     {
+        // Whoever tries the program with a service of their own does not want it, or loses it, at the next
+        // login.
+        if (std::getenv("PEXLO_SERVICE"))
+            return {};
         std::error_code error;
         if (!on) {
             std::filesystem::remove(file_, error);

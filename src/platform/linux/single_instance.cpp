@@ -58,17 +58,18 @@ void give_up_after(int connection, int seconds)
 // A lock that ends with its holder, and a socket beside it, in a folder of this user alone.
 class LinuxSingleInstance final : public SingleInstance {
 public:
-    explicit LinuxSingleInstance(const Path& folder)
+    LinuxSingleInstance(const Path& runtime, const Path& data)
+        : name_(fmt::format("net.pexlo.desktop-{:016x}", std::hash<std::string>()(data.string())))
     {
         std::error_code ignored;
-        std::filesystem::create_directories(folder, ignored);
-        folder_ = File(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        std::filesystem::create_directories(runtime, ignored);
+        folder_ = File(open(runtime.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     }
     ~LinuxSingleInstance() override { stop_listening(); }
 
     bool claim(const std::vector<std::string>& arguments) override
     {
-        lock_ = File(openat(folder_, "net.pexlo.desktop.lock", O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        lock_ = File(openat(folder_, (name_ + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
         // The other program may be just starting or just ending.
         SystemClock clock;
         for (int tries = 0; tries < 200; ++tries) {
@@ -107,25 +108,25 @@ public:
         shutdown(socket_, SHUT_RDWR); // ends the waiting for a connection
         if (listener_.joinable())
             listener_.join();
-        unlinkat(folder_, socket_name, 0);
+        unlinkat(folder_, socket_name().c_str(), 0);
         socket_ = File();
     }
 
 private:
-    static constexpr auto socket_name = "net.pexlo.desktop.socket";
+    std::string socket_name() const { return name_ + ".socket"; }
 
     // By way of the open folder: the whole path may be longer than a socket's address.
     sockaddr_un address() const
     {
         sockaddr_un address{.sun_family = AF_UNIX};
-        auto path = fmt::format("/proc/self/fd/{}/{}", static_cast<int>(folder_), socket_name);
+        auto path = fmt::format("/proc/self/fd/{}/{}", static_cast<int>(folder_), socket_name());
         std::strncpy(address.sun_path, path.c_str(), sizeof address.sun_path - 1);
         return address;
     }
 
     void open_socket()
     {
-        unlinkat(folder_, socket_name, 0); // of a program that ended without a word
+        unlinkat(folder_, socket_name().c_str(), 0); // of a program that ended without a word
         socket_ = File(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
         auto address = this->address();
         if (bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
@@ -167,15 +168,16 @@ private:
         return arguments;
     }
 
+    std::string name_;
     File folder_, lock_, socket_;
     std::jthread listener_;
 };
 
 }
 
-std::shared_ptr<SingleInstance> linux_single_instance(const Path& folder)
+std::shared_ptr<SingleInstance> linux_single_instance(const Path& runtime, const Path& data)
 {
-    return std::make_shared<LinuxSingleInstance>(folder);
+    return std::make_shared<LinuxSingleInstance>(runtime, data);
 }
 
 }

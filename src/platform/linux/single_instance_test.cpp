@@ -14,24 +14,26 @@ TEST(SingleInstance, LaterStartsReachTheFirstOneUntilItEnds)
     TemporaryFolder folder;
     // Longer than a socket's address may be.
     auto runtime = folder / std::string(150, 'r');
-    auto first = linux_single_instance(runtime);
+    auto first = linux_single_instance(runtime, "/data");
     ASSERT_TRUE(first->claim({}));
 
     // One comes before anybody listens, and waits.
-    auto early =
-        std::async(std::launch::async, [&] { return linux_single_instance(runtime)->claim({"early"}); });
+    auto early = std::async(std::launch::async,
+                            [&] { return linux_single_instance(runtime, "/data")->claim({"early"}); });
     std::promise<std::vector<std::string>> heard[2];
     int count = 0;
     first->listen(
         [&](std::vector<std::string> arguments) { heard[count++].set_value(std::move(arguments)); });
     EXPECT_FALSE(early.get());
     EXPECT_THAT(heard[0].get_future().get(), testing::ElementsAre("early"));
-    EXPECT_FALSE(linux_single_instance(runtime)->claim({"pexlo", "", "pexlo://server/abc"}));
+    EXPECT_FALSE(linux_single_instance(runtime, "/data")->claim({"pexlo", "", "pexlo://server/abc"}));
     EXPECT_THAT(heard[1].get_future().get(), testing::ElementsAre("pexlo", "", "pexlo://server/abc"));
+
+    EXPECT_TRUE(linux_single_instance(runtime, "/other")->claim({})) << "it has nothing to do with this one";
 
     // One that comes while the first is ending is the next first one.
     first->stop_listening();
-    auto next = linux_single_instance(runtime);
+    auto next = linux_single_instance(runtime, "/data");
     auto claimed = std::async(std::launch::async, [&] { return next->claim({}); });
     first.reset();
     EXPECT_TRUE(claimed.get());

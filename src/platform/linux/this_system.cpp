@@ -21,7 +21,7 @@ Platform this_system()
     system.opener = linux_opener(system.folders->home());
     system.autostart = linux_autostart(system.folders->home());
     system.browsers = linux_browsers(system.folders->home());
-    system.single_instance = linux_single_instance(system.folders->runtime());
+    system.single_instance = linux_single_instance(system.folders->runtime(), system.folders->data());
     return system;
 }
 

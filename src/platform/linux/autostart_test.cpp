@@ -1,0 +1,33 @@
+#include "platform/autostart.h"
+
+#include <cstdlib>
+
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "platform/linux/services.h"
+
+namespace pexlo {
+
+TEST(Autostart, TheDesktopStartsThisProgramInTheBackground)
+{
+    unsetenv("XDG_CONFIG_HOME");
+    unsetenv("PEXLO_SERVICE");
+    TemporaryFolder home;
+    auto entry = home / ".config/autostart/net.pexlo.desktop.desktop";
+    auto autostart = linux_autostart(home.path());
+    ASSERT_TRUE(autostart->set(true));
+    EXPECT_TRUE(autostart->enabled());
+    auto program = std::filesystem::read_symlink("/proc/self/exe").string();
+    EXPECT_THAT(read_file(entry),
+                testing::Optional(testing::HasSubstr("\nExec=\"" + program + "\" --background\n")));
+
+    setenv("PEXLO_SERVICE", "https://localhost:8443", 1);
+    ASSERT_TRUE(autostart->set(false));
+    EXPECT_TRUE(autostart->enabled()) << "trying the program leaves the real one alone";
+    unsetenv("PEXLO_SERVICE");
+    ASSERT_TRUE(autostart->set(false));
+    EXPECT_FALSE(std::filesystem::exists(entry));
+}
+
+}
