@@ -57,7 +57,7 @@ function accountOf(person, catalogue, start) {
         shelf: shelfOf(person, Object.values(catalogue), start),
         wishlist: { games: wishes(person, catalogue, start), seenAt: 0, settings: { sales: true, releases: true } },
         staff: username === "mira" ? { role: "ADMIN", pin: "2468" } : null,
-        sessions: [{ id: uuidOf(username, "browser"), userAgent: "Firefox on Linux", createdAt: start - 9 * day, lastSeenAt: start - 2 * 60 * minute }],
+        sessions: [{ id: uuidOf(username, "browser"), userAgent: "Mozilla/5.0 (X11; Linux x86_64; rv:133.0) Gecko/20100101 Firefox/133.0", createdAt: start - 9 * day, lastSeenAt: start - 2 * 60 * minute }],
         modules: [], owned: [], granted: {}, achievements: [],
     };
 }
