@@ -3,6 +3,7 @@
 #include <future>
 
 #include <QApplication>
+#include <QDir>
 #include <QFileDialog>
 
 #include "shell/qt/qt_text.h"
@@ -32,14 +33,17 @@ std::vector<Path> ask(std::string_view title, std::function<void(QFileDialog&)> 
     auto chosen = std::make_shared<std::promise<std::vector<Path>>>();
     auto answer = chosen->get_future();
     post_to_window_thread([title = qt_text(title), prepare = std::move(prepare), chosen] {
-        auto* dialog = new QFileDialog(QApplication::activeWindow(), title);
+        static QString folder = QDir::homePath(); // where the person was last
+        auto* dialog = new QFileDialog(QApplication::activeWindow(), title, folder);
         dialog->setAttribute(Qt::WA_DeleteOnClose);
         prepare(*dialog);
         QObject::connect(dialog, &QDialog::finished, [dialog, chosen](int result) {
             std::vector<Path> paths;
-            if (result == QDialog::Accepted)
+            if (result == QDialog::Accepted) {
+                folder = dialog->directory().absolutePath();
                 for (const auto& path : dialog->selectedFiles())
                     paths.emplace_back(path.toStdString());
+            }
             chosen->set_value(std::move(paths));
         });
         dialog->open();

@@ -38,6 +38,15 @@ std::vector<char*> engine_arguments(char* program)
     return arguments;
 }
 
+// Menus and dialogs that the program draws itself go with its pages.
+QPalette dark()
+{
+    QPalette palette(QColor(0x1c, 0x22, 0x1f), QColor(0x12, 0x17, 0x14));
+    palette.setColor(QPalette::Highlight, QColor(0x2b, 0xff, 0x6e));
+    palette.setColor(QPalette::HighlightedText, Qt::black);
+    return palette;
+}
+
 // The system's wish that the program ends, and Ctrl-C, end it cleanly.
 void end_on_signals(Shell& shell)
 {
@@ -96,6 +105,7 @@ void run(Application application, char* program)
         if (icon.loadFromData(QByteArray::fromStdString(application.icon_png)))
             QApplication::setWindowIcon(icon);
 
+        QApplication::setPalette(dark());
         QtShell shell(application);
         end_on_signals(shell);
         if (auto ready = application.setup(shell); !ready) {

@@ -10,6 +10,7 @@
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
+#include <QWindow>
 
 #include "shell/qt/page.h"
 #include "shell/qt/page_bridge.h"
@@ -83,6 +84,9 @@ WindowFrame::WindowFrame(const WindowContext& context, WindowOptions options,
     if (!options_.frame && options_.resizable)
         grips_ = new ResizeGrips(*this);
 
+    create();
+    connect(windowHandle(), &QWindow::screenChanged, this,
+            [this] { report(WindowEvent::Kind::ScaleChanged); });
     cuts_clear_areas_ = options_.transparent && !compositor_runs();
     if (cuts_clear_areas_)
         cut_window(winId(), {});
@@ -118,6 +122,11 @@ void WindowFrame::load_page()
         if (options_.on_loaded)
             options_.on_loaded();
     });
+    connect(page, &QWebEnginePage::renderProcessTerminated, this,
+            [this](QWebEnginePage::RenderProcessTerminationStatus status) {
+                if (status != QWebEnginePage::NormalTerminationStatus)
+                    QTimer::singleShot(1000, view, &QWebEngineView::reload);
+            });
     connect(page, &QWebEnginePage::fullScreenRequested, this, [this](QWebEngineFullScreenRequest request) {
         request.accept();
         setWindowState(windowState().setFlag(Qt::WindowFullScreen, request.toggleOn()));
@@ -239,6 +248,8 @@ void WindowFrame::changeEvent(QEvent* event)
         if (grips_)
             grips_->place();
         report(WindowEvent::Kind::Resized);
+    } else if (event->type() == QEvent::ThemeChange) {
+        report(WindowEvent::Kind::ThemeChanged);
     }
 }
 
