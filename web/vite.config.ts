@@ -1,10 +1,11 @@
 import vue from "@vitejs/plugin-vue";
 import { fileURLToPath } from "node:url";
+import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 
 export default defineConfig({
     base: "./",
-    plugins: [vue()],
+    plugins: [vue(), stylesInside()],
     resolve: { alias: { "@": fileURLToPath(new URL("./src", import.meta.url)) } },
     server: { host: "127.0.0.1", port: 1420, strictPort: true },
     build: {
@@ -13,7 +14,30 @@ export default defineConfig({
         assetsInlineLimit: 0,
         // The program's page scheme does not know fetch, which the polyfill would use.
         modulePreload: { polyfill: false },
-        chunkSizeWarningLimit: 900,
+        rollupOptions: { output: { manualChunks: chunkOf } },
     },
     test: { include: ["src/**/*.test.ts"], exclude: ["src/**/*.browser.test.ts"] },
 });
+
+// Every file costs a start some milliseconds: what all views share comes in two, the rest with the view that needs it.
+function chunkOf(id: string) {
+    if (id.includes("/node_modules/")) return "libraries";
+    return /\/src\/(bridge(?!\/demo)|kit|prefs|start|store|text)\//.test(id) ? "page" : undefined;
+}
+
+// The shared styles stand in index.html itself, so that the first picture waits for nothing. Views ask for them once
+// more; the disabled link tells them that they are there.
+function stylesInside(): Plugin {
+    return {
+        name: "styles-inside",
+        transformIndexHtml: {
+            order: "post",
+            handler: (html, { bundle }) =>
+                html.replace(/<link rel="stylesheet"([^>]*) href="\.\/(assets\/[^"]+)">/g, (_, rest, file) => {
+                    const styles = bundle![file];
+                    const text = styles?.type === "asset" ? String(styles.source).replaceAll("url(./", "url(./assets/") : "";
+                    return `<style>${text}</style>\n    <link rel="stylesheet"${rest} href="./${file}" disabled>`;
+                }),
+        },
+    };
+}

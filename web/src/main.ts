@@ -3,21 +3,24 @@ import { connect, windowName } from "@/bridge";
 import { startPrefs } from "@/prefs";
 import { startRest } from "@/start/resting";
 import { startTypingSounds } from "@/start/typing";
-import { windows } from "@/start/views";
+import { viewOf, windows } from "@/start/views";
 import "@/kit/base.css";
-
-await connect();
-keepContextMenuToFields();
 
 // An unknown window gets the main view, but none of the services that belong to the one main page.
 const view = windows.find(({ name }) => name === windowName);
 const isMain = windowName === null;
+const loading = view ? view.load() : import("@/features/frame/App.vue");
+if (isMain)
+    void viewOf("library")?.load(); // most starts lead there
+else document.querySelector("#app")!.replaceChildren();
+
+await connect();
+keepContextMenuToFields();
 if (isMain || view?.prefs) startPrefs(isMain);
 if (isMain || view?.rest) startRest();
 if (isMain || view?.typing) startTypingSounds();
 
-const load = view?.load ?? (() => import("@/features/frame/App.vue"));
-createApp((await load()).default).mount("#app");
+createApp((await loading).default).mount("#app");
 
 // The browser's menu helps in a text field and nowhere else.
 function keepContextMenuToFields() {
