@@ -7,6 +7,13 @@ export function deviceIcon(platform: string) {
     return /android|ios|phone/i.test(platform) ? Smartphone : Monitor;
 }
 
+const PLATFORMS: Record<string, string> = { WINDOWS: "Windows", ANDROID: "Android", IOS: "iOS" };
+
+export function platformName(platform: string) {
+    const key = platform.toUpperCase();
+    return Object.hasOwn(PLATFORMS, key) ? PLATFORMS[key] : platform;
+}
+
 const BROWSERS: [RegExp, string][] = [
     [/Edg\//, "Edge"],
     [/OPR\//, "Opera"],
