@@ -48,8 +48,9 @@ const SCORE_STOPS = [
 export function scoreColour(score: number | null | undefined) {
     if (score === null || score === undefined) return "var(--color-carbon-600)";
     const percent = Math.min(100, Math.max(50, score * 10));
-    const upper = SCORE_STOPS.find((stop) => stop.score >= percent)!;
-    const lower = SCORE_STOPS.findLast((stop) => stop.score <= percent)!;
+    const next = SCORE_STOPS.findIndex((stop) => stop.score >= percent);
+    const upper = SCORE_STOPS[next]!;
+    const lower = upper.score === percent ? upper : SCORE_STOPS[next - 1]!;
     const share = upper === lower ? 0 : (percent - lower.score) / (upper.score - lower.score);
     const [hue, saturation, light] = lower.colour.map((from, i) => Math.round(from + (upper.colour[i]! - from) * share));
     return `hsl(${hue} ${saturation}% ${light}%)`;
