@@ -9,7 +9,7 @@ const nobody = (): FriendsActivity => ({ now: [], recent: [], members: [] });
 
 export const friends = reactive({ ...nobody(), loaded: false, problem: null as string | null });
 
-export const chats = reactive({ items: [] as ChatSummary[], loaded: false });
+export const chats = reactive({ items: [] as ChatSummary[], loaded: false, problem: null as string | null });
 
 /** Unread messages by user name; requests from strangers don't count. */
 export const unread = computed(
@@ -29,10 +29,11 @@ export async function readFriends() {
 export async function readChats() {
     try {
         chats.items = (await invoke("message_inbox")).items;
-        chats.loaded = true;
-    } catch {
-        // The rows known so far stay; the next change reads them again.
+        chats.problem = null;
+    } catch (failure) {
+        chats.problem = errorText(failure);
     }
+    chats.loaded = true;
 }
 
 export type ActivityScope = "all" | "friends" | "mine";
@@ -66,7 +67,7 @@ export async function readActivity(scope: ActivityScope = activity.scope, next =
 /** The next account on this PC must see nothing of the last one. */
 export function forgetPeople() {
     Object.assign(friends, nobody(), { loaded: false, problem: null });
-    Object.assign(chats, { items: [], loaded: false });
+    Object.assign(chats, { items: [], loaded: false, problem: null });
     Object.assign(activity, { items: [], page: 1, more: false, loaded: false, problem: null });
     for (const key of Object.keys(localStorage)) {
         if (key.startsWith("pexlo.chat.") && !["pexlo.chat.recent", "pexlo.chat.favorites"].includes(key)) {
