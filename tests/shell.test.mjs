@@ -1,7 +1,7 @@
 // The program on a desktop: windows, notes above a game, the tray, later starts.
 import assert from "node:assert/strict";
 import { execFile, execFileSync, spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
@@ -18,8 +18,10 @@ const others = [];
 before(async () => {
     folder = mkdtempSync(join(tmpdir(), "pexlo-shell-"));
     execFileSync("cc", ["-o", join(folder, "Drumlin"), fileURLToPath(new URL("pc/game.c", import.meta.url)), "-lxcb"]);
+    // The desktop's way to open an address: it only notes what it is told.
+    writeFileSync(join(folder, "xdg-open"), `#!/bin/sh\necho "$1" >> "${folder}/opened"\n`, { mode: 0o755 });
     service = await startService();
-    pexlo = await start({ service });
+    pexlo = await start({ service, data: folder, env: { PATH: `${folder}:${process.env.PATH}` } });
     main = await pexlo.window("main");
 });
 after(async () => {
@@ -100,6 +102,28 @@ test("a page reaches its service's pictures, and sends nothing anywhere", async 
     assert.deepEqual([picture, foreign, request], ["shown", "refused", "refused"]);
 });
 
+test("links lead to the person's browser, and nowhere else", async () => {
+    await main.evaluate(() => {
+        const links = ["https://example.org/a?b#c", "file:///etc/passwd", "mailto:kora@example.org"];
+        document.body.replaceChildren(...links.map((address, i) => Object.assign(document.createElement("a"),
+            { href: address, target: i ? "" : "_blank", id: `link${i}`, textContent: address })));
+    });
+    for (const i of [0, 1, 2]) await main.click(`#link${i}`);
+    const opened = () => existsSync(`${folder}/opened`) ? readFileSync(`${folder}/opened`, "utf8").trim().split("\n") : [];
+    await until(() => opened().length >= 2, "the browser");
+    assert.deepEqual(opened().sort(), ["https://example.org/a?b#c", "mailto:kora@example.org"]);
+    assert.match(await main.evaluate("location.href"), /^pexlo-app:/);
+});
+
+test("a page whose process dies comes back", async () => {
+    const engine = await main.page.createCDPSession();
+    const crashed = new Promise((resolve) => engine.once("Inspector.targetCrashed", resolve));
+    engine.send("Page.crash").catch(() => {});
+    await crashed;
+    main = await pexlo.window("main");
+    assert.equal((await main.invoke("app_state")).paired, false);
+});
+
 test("the edges and the title bar of a window without a frame follow the mouse", async () => {
     const id = (await desktop("xdotool", "search", "--onlyvisible", "--name", "^Pexlo$")).split("\n").at(-1);
     const place = async () => Object.fromEntries((await desktop("xdotool", "getwindowgeometry", "--shell", id)).split("\n")
@@ -144,4 +168,18 @@ test("a later start hands over its link and shows the window; with --quit it end
     assert.deepEqual(await invited, { code: "drumlin-fans" });
     assert.equal(await pexlo.again("--quit"), 0);
     assert.equal(await pexlo.ended, 0);
+});
+
+test("once somebody has signed in, a start with the desktop stays in the tray", async () => {
+    pexlo = await start({ service, data: folder, args: ["--background"] });
+    main = await pexlo.window("main");
+    await main.see("valid for");
+    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
+    await service.peer.approve({ code, as: "mira" });
+    await until(async () => (await main.invoke("app_state")).profile, "the account");
+    assert.equal(await pexlo.stop(), 0);
+
+    pexlo = await start({ service, data: folder, args: ["--background"] });
+    await service.peer.request("GET A/profile"); // some seconds after the start
+    assert.deepEqual(await pexlo.windows(), []);
 });
