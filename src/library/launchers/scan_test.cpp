@@ -75,6 +75,26 @@ TEST_F(ScanTest, ReadsAllLibrariesOfSteam)
     EXPECT_THAT(found(), UnorderedElementsAre("STEAM:10 First", "STEAM:480 Spacewar", "STEAM:20 Second"));
 }
 
+TEST_F(ScanTest, FindsTheLibrariesInADamagedList)
+{
+    steam_game("D:\\One", 10, "First", "First");
+    steam_game("D:\\Two", 20, "Second", "Second");
+    pc.file("C:\\Program Files\\Steam\\steamapps\\libraryfolders.vdf", R"("libraryfolders"
+{
+	"0"
+	{
+		"path"		"D:\\One"
+		"label"		"
+	}
+	"1"
+	{
+		"path"		"D:\\Two"
+		"apps"
+		{
+			"8)");
+    EXPECT_THAT(found(), UnorderedElementsAre("STEAM:10 First", "STEAM:20 Second"));
+}
+
 TEST_F(ScanTest, ReadsASteamThatRunsWithoutWine)
 {
     auto home = std::filesystem::canonical(pc.system.folders->home().parent_path()) / "home";

@@ -37,16 +37,35 @@ PcPath pc_path(const Platform& system, std::string_view written)
     return PcPath(written);
 }
 
+// The paths in Steam's list of its library folders. From a damaged list each line counts that still holds
+// one, or the games of all other folders would be gone with it.
+std::vector<std::string> listed_libraries(std::string_view list)
+{
+    std::vector<std::string> paths;
+    auto add = [&](const VdfValue* library) {
+        if (auto path = text_entry(library, "path"))
+            paths.emplace_back(*path);
+    };
+    if (auto whole = parse_vdf(list)) {
+        if (const auto* libraries = find_entry(&*whole, "libraryfolders"))
+            for (const auto& [key, library] : libraries->entries)
+                add(&library);
+    } else {
+        for (auto line : split(list, '\n'))
+            if (auto pair = parse_vdf(line))
+                add(&*pair);
+    }
+    return paths;
+}
+
 std::vector<PcPath> library_folders(const Platform& system, const PcPath& steam)
 {
     std::vector<PcPath> folders = {steam};
     std::set<std::string> known = {normalize_dir(steam)};
-    auto list = read_vdf(system, join(steam, "steamapps\\libraryfolders.vdf"), largest_manifest);
-    if (const auto* libraries = list ? find_entry(&*list, "libraryfolders") : nullptr)
-        for (const auto& [key, library] : libraries->entries)
-            if (auto path = text_entry(&library, "path"))
-                if (auto folder = pc_path(system, *path); known.insert(normalize_dir(folder)).second)
-                    folders.push_back(std::move(folder));
+    auto list = read_file(*system.drives, join(steam, "steamapps\\libraryfolders.vdf"), largest_manifest);
+    for (const auto& path : listed_libraries(list.value_or("")))
+        if (auto folder = pc_path(system, path); known.insert(normalize_dir(folder)).second)
+            folders.push_back(std::move(folder));
     return folders;
 }
 
