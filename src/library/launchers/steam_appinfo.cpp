@@ -13,6 +13,7 @@ namespace {
 constexpr int deepest_section = 24;
 // Each entry begins with its id and size; 60 further bytes of dates and sums stand before its values.
 constexpr std::size_t entry_header = 8, values_start = 60;
+constexpr std::size_t most_names = 1'000'000; // Steam has some thousands
 
 std::uint64_t number_at(std::string_view bytes, std::size_t offset, std::size_t size)
 {
@@ -146,6 +147,8 @@ std::optional<std::vector<std::string_view>> read_names(std::string_view bytes)
     if (bytes.size() < 4 || place > bytes.size() - 4)
         return std::nullopt;
     auto count = number_at(bytes, place, 4);
+    if (count > most_names)
+        return std::nullopt;
     std::vector<std::string_view> names;
     names.reserve(std::min<std::size_t>(count, 100'000));
     for (auto rest = bytes.substr(place + 4); names.size() < count;) {
