@@ -144,13 +144,19 @@ TEST_F(PlayTest, StartsShopBuildsInsideTheirFolderOnly)
     EXPECT_THAT(started, ElementsAre("C:\\Shop\\Fern\\bin\\fern.exe --full screen"));
 
     auto elsewhere = "said:Something in the game's folder points somewhere else, so Pexlo did not start it.";
-    build.exe = "../Other/other.exe";
-    EXPECT_EQ(text(start_installed_build(pc.system, build)), elsewhere);
     std::filesystem::create_directory_symlink("/usr/bin",
                                               *pc.system.drives->to_native("C:\\Shop\\Fern") / "link");
-    build.exe = "link/env";
-    EXPECT_EQ(text(start_installed_build(pc.system, build)), elsewhere);
+    for (const auto* exe : {"../Other/other.exe", "bin/..\\..\\..\\Other\\other.exe", "link/env"}) {
+        build.exe = exe;
+        EXPECT_EQ(text(start_installed_build(pc.system, build)), elsewhere) << exe;
+    }
     EXPECT_EQ(started.size(), 1);
+
+    std::filesystem::create_directory_symlink("Fern", *pc.system.drives->to_native("C:\\Shop") / "Moved");
+    build.path = "C:\\Shop\\Moved";
+    build.exe = "bin/fern.exe";
+    build.workdir.clear();
+    EXPECT_EQ(text(start_installed_build(pc.system, build)), "");
 }
 
 }

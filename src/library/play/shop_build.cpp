@@ -13,11 +13,14 @@ namespace pexlo {
 
 namespace {
 
-// True when nothing on the way from the folder to the file leads out of the folder.
+// True when nothing on the way from the folder to the file leads out of the folder. The folder itself may be
+// a link: people keep their games on other disks.
 bool stays_inside(const Platform& system, const PcPath& folder, std::string_view path)
 {
-    auto place = folder;
-    return std::ranges::all_of(split(path, '/'), [&](std::string_view part) {
+    auto place = folder, way = join("", path);
+    return std::ranges::all_of(split(way, '\\'), [&](std::string_view part) {
+        if (part.empty())
+            return true;
         place = join(place, part);
         auto native = system.drives->to_native(place);
         std::error_code error;
