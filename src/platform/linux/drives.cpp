@@ -62,6 +62,19 @@ std::string entry_name(const std::string& folder, std::string_view name)
     return exact;
 }
 
+// The folder that a drive is, also while its disk is not there: it may come while Pexlo runs.
+std::optional<std::string> target_of(const Path& drive)
+{
+    std::error_code error, is_no_link;
+    auto target = std::filesystem::read_symlink(drive, is_no_link);
+    if (is_no_link && !std::filesystem::is_directory(drive, error))
+        return std::nullopt;
+    auto folder = std::filesystem::weakly_canonical(is_no_link ? drive : drive.parent_path() / target, error);
+    if (!folder.has_filename()) // "/media/disk/"
+        folder = folder.parent_path();
+    return error ? std::nullopt : std::optional(folder.string());
+}
+
 bool is_removable(dev_t device)
 {
     // A partition's own folder has no such file; the one of its disk above it does.
@@ -163,16 +176,13 @@ private:
         auto table = std::make_shared<Table>();
         table->changed = facts.st_mtim;
         for (char letter = 'a'; letter <= 'z'; ++letter) {
-            std::error_code error;
-            auto folder = std::filesystem::canonical(pc_ / "dosdevices" / std::string{letter, ':'}, error);
-            if (error && letter == 'c')
-                folder = std::filesystem::canonical(pc_ / "drive_c", error);
-            if (error && letter == 'z') { // also where there is no Wine: native games lie there
+            auto folder = target_of(pc_ / "dosdevices" / std::string{letter, ':'});
+            if (!folder && letter == 'c')
+                folder = target_of(pc_ / "drive_c");
+            if (!folder && letter == 'z') // also where there is no Wine: native games lie there
                 folder = "/";
-                error.clear();
-            }
-            if (!error)
-                table->folders[letter] = folder.string();
+            if (folder)
+                table->folders[letter] = *folder;
         }
         table_.set(table);
         return table;

@@ -75,6 +75,11 @@ TEST_F(DrivesTest, SeesDrivesAndFoldersThatChangeWhileItRuns)
     link("e:", "../drive_c/Spiele");
     std::filesystem::rename(pc / "drive_c/Program Files (x86)", pc / "drive_c/PROGRAM FILES (x86)");
     EXPECT_EQ(native("e:\\über"), "drive_c/Spiele/Über");
+    link("f:", pc / "media/disk"); // not plugged in yet
+    EXPECT_EQ(native("F:\\games"), "media/disk/games");
+    std::filesystem::create_directories(pc / "media/disk/Games");
+    EXPECT_EQ(native("F:\\games"), "media/disk/Games");
+    EXPECT_EQ(drives->to_windows(pc / "media/disk/Games"), "F:\\Games");
     EXPECT_EQ(native("c:\\program files (x86)\\steam"), "drive_c/PROGRAM FILES (x86)/Steam");
 }
 
