@@ -1,7 +1,5 @@
 #include "library/tracker_loop.h"
 
-#include <algorithm>
-
 #include "base/log.h"
 #include "core/app_state.h"
 #include "library/launchers/epic_catalog.h"
@@ -17,6 +15,14 @@ constexpr Milliseconds between_checkpoints = Minutes(1), between_scans = Minutes
 // A game that ran when Pexlo ended, and not longer ago than this, may still be running.
 constexpr std::int64_t recent = 240; // seconds
 constexpr std::int64_t shortest_recovered = 60;
+
+SessionStarts starts_of(const std::vector<OpenSession>& sessions)
+{
+    SessionStarts starts;
+    for (const auto& session : sessions)
+        starts.emplace(session.game->key(), session.started_at);
+    return starts;
+}
 
 }
 
@@ -92,7 +98,7 @@ void TrackerLoop::pass()
     for (const auto& event : events)
         std::visit([&](const auto& what) { handle(what); }, event);
     library_.games_seen(processes);
-    save_checkpoint_when_due(running);
+    save_checkpoint_when_due(running, !events.empty());
     rescan_when_due();
 }
 
@@ -132,29 +138,21 @@ void TrackerLoop::record(const PlaySession& session)
         (void)core_.store->set_prompt_state(session.game->key(), "pending");
 }
 
-void TrackerLoop::save_checkpoint_when_due(const std::vector<OpenSession>& running)
+void TrackerLoop::save_checkpoint_when_due(const std::vector<OpenSession>& running, bool anything_happened)
 {
-    // A session that is over must not come back after a crash.
-    bool any_over = std::ranges::any_of(saved_, [&](const Saved& saved) {
-        return std::ranges::none_of(running, [&](const OpenSession& session) {
-            return session.started_at == saved.second && session.game->key() == saved.first;
-        });
-    });
-    bool due = core_.clock->uptime() - saved_at_ >= between_checkpoints;
-    if (any_over || (due && !running.empty()))
+    // At once when a game began or ended: a session that is over must not come back after a crash.
+    bool due = !running.empty() && core_.clock->uptime() - saved_at_ >= between_checkpoints;
+    if (due || anything_happened || starts_of(running) != saved_)
         save_checkpoint(running);
 }
 
 void TrackerLoop::save_checkpoint(const std::vector<OpenSession>& running)
 {
     saved_at_ = core_.clock->uptime();
-    if (auto stored = core_.store->save_open_sessions(running); !stored) {
+    if (auto stored = core_.store->save_open_sessions(running); !stored)
         log_warning("The running sessions were not stored: {}", stored.error().message());
-        return;
-    }
-    saved_.clear();
-    for (const auto& session : running)
-        saved_.emplace_back(session.game->key(), session.started_at);
+    else
+        saved_ = starts_of(running);
 }
 
 void TrackerLoop::rescan_when_due()

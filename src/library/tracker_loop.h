@@ -2,12 +2,15 @@
 // is being played and keeps what was played.
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
 #include "library/library.h"
 
 namespace pexlo {
+
+using SessionStarts = std::map<std::string, std::int64_t>; // by the game's key
 
 class TrackerLoop {
 public:
@@ -25,17 +28,14 @@ private:
     void handle(const GameEnded& ended);
     void handle(const OutsideGame& found);
     void record(const PlaySession& session);
-    void save_checkpoint_when_due(const std::vector<OpenSession>& running);
+    void save_checkpoint_when_due(const std::vector<OpenSession>& running, bool anything_happened);
     void save_checkpoint(const std::vector<OpenSession>& running);
     void rescan_when_due();
-
-    // A session at a checkpoint: its game and its start.
-    using Saved = std::pair<std::string, std::int64_t>;
 
     Core& core_;
     Library& library_;
     bool anything_runs_ = false;
-    std::vector<Saved> saved_;
+    SessionStarts saved_; // at the last checkpoint
     Milliseconds saved_at_{0}, scanned_at_{0};
 };
 

@@ -1,0 +1,59 @@
+// A game goes on while Pexlo is killed and started again: nothing of the play is lost.
+
+import assert from "node:assert/strict";
+import { execFileSync, spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { fileURLToPath } from "node:url";
+
+import { start } from "./driver.mjs";
+
+const folder = mkdtempSync(join(tmpdir(), "pexlo-crash-"));
+const pc = join(folder, "pc"), data = join(folder, "home");
+let screen, manager, env;
+
+before(async () => {
+    execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [pc]);
+    // The game's window must outlive the program that the driver starts and ends.
+    screen = spawn("Xvfb", ["-displayfd", "3", "-nolisten", "tcp"], { stdio: ["ignore", "ignore", "ignore", "pipe"] });
+    const number = await new Promise((resolve) => screen.stdio[3].once("data", resolve));
+    env = { DISPLAY: `:${String(number).trim()}` };
+    manager = spawn("openbox", { env: { ...process.env, ...env }, stdio: "ignore" });
+});
+after(() => {
+    manager?.kill();
+    screen?.kill();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+});
+
+test("a killed Pexlo goes on with the game that was being played", async () => {
+    let pexlo = await start({ pc, data, env });
+    let main = await pexlo.window("main");
+    const key = await nextGame(main);
+    const shown = playing(main);
+    await main.invoke("play_game", { key });
+    const before = await shown;
+    assert.equal(before.key, key);
+    await pexlo.kill();
+
+    pexlo = await start({ pc, data, env });
+    main = await pexlo.window("main");
+    assert.deepEqual(await playing(main), before);
+    await main.invoke("stop_game", { key });
+    await pexlo.stop();
+});
+
+async function nextGame(main) {
+    const game = (await main.invoke("library_local")).find(({ name }) => name === "Glimmerhaul");
+    if (game) return game.key;
+    await main.next("library:changed");
+    return nextGame(main);
+}
+
+async function playing(main) {
+    const changed = main.next("app:changed");
+    changed.catch(() => {}); // nobody waits for it once the program is killed
+    return (await main.invoke("app_state")).playing ?? (await changed, playing(main));
+}
