@@ -44,6 +44,7 @@ public:
         set(CURLOPT_MAXAGE_CONN, static_cast<long>(longest_idle / Seconds(1)));
         set(CURLOPT_TCP_KEEPALIVE, 1L);
         set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_QUICK_EXIT, 1L); // Or a name lookup that hangs would hold up every other request.
         set(CURLOPT_BUFFERSIZE, 128 * 1024L);
         if (!request.trusted_certificates.empty())
             set(CURLOPT_CAINFO, request.trusted_certificates.c_str());

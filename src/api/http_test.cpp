@@ -2,8 +2,11 @@
 
 #include <arpa/inet.h>
 #include <csignal>
+#include <dlfcn.h>
 #include <fstream>
 #include <future>
+#include <netdb.h>
+#include <semaphore>
 #include <unistd.h>
 
 #include <gmock/gmock.h>
@@ -12,6 +15,25 @@
 #include <openssl/x509v3.h>
 
 #include "base/files.h"
+
+namespace {
+
+std::binary_semaphore lookup_may_end(0);
+std::atomic<bool> lookup_ended = false;
+
+}
+
+// In place of the system's lookup of names, which may hang for half a minute when the network is gone.
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** result)
+{
+    if (name && std::string_view(name) == "hanging.test") {
+        (void)lookup_may_end.try_acquire_for(std::chrono::seconds(10));
+        lookup_ended = true;
+        return EAI_AGAIN;
+    }
+    static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    return real(name, service, hints, result);
+}
 
 namespace pexlo {
 
@@ -222,6 +244,18 @@ TEST(Http, uploads_at_once_and_tells_how_much_came)
                 AllOf(testing::StartsWith("POST /files?name=a+b=%C3%BC%26* HTTP/1.1\r\n"),
                       HasSubstr("\r\nUser-Agent: Pexlo/1\r\n"), HasSubstr("\r\nContent-Type: image/png\r\n"),
                       Not(HasSubstr("Expect")), testing::EndsWith(large)));
+}
+
+TEST(Http, is_not_held_up_by_a_lookup_that_hangs)
+{
+    Peer peer;
+    peer.serve([](SSL* ssl) { say(ssl, "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n"); });
+    auto http = make_http(std::make_shared<SystemClock>(), "Pexlo/1");
+    EXPECT_EQ(http->send({.url = "https://hanging.test", .time_out = Milliseconds(50)}), std::nullopt);
+    EXPECT_TRUE(http->send({.url = peer.address(), .trusted_certificates = peer.certificate_file()}));
+    http.reset();
+    EXPECT_FALSE(lookup_ended);
+    lookup_may_end.release();
 }
 
 TEST(Http, ends_its_requests_when_the_program_stops)
