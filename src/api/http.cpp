@@ -55,6 +55,8 @@ public:
         set(CURLOPT_WRITEFUNCTION, hand_on<&Transfer::take_body>);
         set(CURLOPT_WRITEDATA, this);
         set(CURLOPT_PRIVATE, this);
+        set(CURLOPT_PREREQFUNCTION, may_send);
+        set(CURLOPT_PREREQDATA, this);
     }
 
     ~Transfer()
@@ -122,6 +124,15 @@ private:
         set(CURLOPT_CUSTOMREQUEST, method.c_str());
     }
 
+    // Asked a second time when a kept connection died under the request. The other side may have carried it
+    // out by then, so only a question is repeated.
+    static int may_send(Transfer* self, char*, char*, int, int)
+    {
+        bool again = std::exchange(self->sent_, true);
+        bool question = self->request.method == "GET" || self->request.method == "HEAD";
+        return again && !question ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+    }
+
     template <auto take>
     static std::size_t hand_on(char* data, std::size_t size, std::size_t count, Transfer* self)
     {
@@ -177,7 +188,7 @@ private:
     }
 
     curl_slist* headers_ = nullptr;
-    bool answered_ = false, too_long_ = false;
+    bool sent_ = false, answered_ = false, too_long_ = false;
     std::size_t told_ = 0;
 };
 

@@ -258,6 +258,30 @@ TEST(Http, is_not_held_up_by_a_lookup_that_hangs)
     lookup_may_end.release();
 }
 
+TEST(Http, repeats_nothing_but_questions)
+{
+    Peer peer;
+    std::string swallowed; // on a connection that had served before, and then died
+    peer.serve([&](SSL* ssl) {
+        say(ssl, "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+        std::string piece(1000, '\0');
+        if (int size = SSL_read(ssl, piece.data(), 1000); size > 0)
+            swallowed += piece.substr(0, piece.find(' ')) + ".";
+    });
+    auto http = make_http(std::make_shared<SystemClock>(), "Pexlo/1");
+    auto answered = [&](std::string method) {
+        return http
+            ->send({.method = method, .url = peer.address(), .trusted_certificates = peer.certificate_file()})
+            .has_value();
+    };
+    EXPECT_TRUE(answered("GET"));
+    EXPECT_FALSE(answered("POST"));
+    EXPECT_TRUE(answered("GET"));
+    EXPECT_TRUE(answered("GET"));
+    http.reset(); // closes the last connection
+    EXPECT_EQ(swallowed, "POST.GET.");
+}
+
 TEST(Http, ends_its_requests_when_the_program_stops)
 {
     std::promise<void> asked, over;
