@@ -1,7 +1,7 @@
 // Commands about the user's games as the service knows them.
 #include <algorithm>
 
-#include "api/client.h"
+#include "api/games.h"
 #include "base/argument.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -93,7 +93,7 @@ Result<GameDetail> game_detail(Core& core, std::optional<std::string> slug, std:
         with_card != games.end())
         detail.card = with_card->card;
     if (slug) {
-        auto info = core.api->fetch<GameInfo>({.path = game_path(*slug)});
+        auto info = api_game_get(*core.api, *slug);
         // What is known here is shown without the service too.
         if (!info && !detail.card)
             return std::unexpected(std::move(info).error());
