@@ -5,9 +5,25 @@
 #include "base/text.h"
 #include "library/launchers/readers.h"
 #include "library/launchers/steam.h"
-#include "platform/pc_files.h"
+#include "platform/drives.h"
 
 namespace pexlo {
+
+namespace {
+
+// Where a game's folder really lies, if it is there, since its processes will say so: people move games to
+// other disks and leave a link behind.
+std::optional<PcPath> real_folder(const Drives& drives, const PcPath& folder)
+{
+    auto native = is_utf8(folder) ? drives.to_native(folder) : std::nullopt;
+    std::error_code error;
+    if (!native || !std::filesystem::is_directory(*native, error))
+        return std::nullopt;
+    auto real = drives.to_windows(*native);
+    return real && normalize_dir(*real) != normalize_dir(folder) ? real : folder;
+}
+
+}
 
 std::vector<ScannedGame> scan_installed_games(const Platform& system)
 {
@@ -16,11 +32,12 @@ std::vector<ScannedGame> scan_installed_games(const Platform& system)
     for (auto* scan : {scan_steam, scan_epic_manifests, scan_gog, scan_ubisoft, scan_ea, scan_riot,
                        scan_battlenet, scan_xbox})
         for (auto& game : scan(system)) {
-            if (!is_utf8(game.external_id) || !is_utf8(game.name) ||
-                !is_folder(*system.drives, game.install_dir))
+            auto folder = real_folder(*system.drives, game.install_dir);
+            if (!folder || !is_utf8(game.external_id) || !is_utf8(game.name) ||
+                !keys.insert(game.key()).second)
                 continue;
-            if (keys.insert(game.key()).second)
-                games.push_back(std::move(game));
+            game.install_dir = std::move(*folder);
+            games.push_back(std::move(game));
         }
     return games;
 }

@@ -109,6 +109,11 @@ TEST_F(ScanTest, ReadsASteamThatRunsWithoutWine)
     auto games = scan_installed_games(pc.system);
     ASSERT_EQ(games.size(), 1);
     EXPECT_EQ(games[0].install_dir, place + "\\steamapps\\common\\Native");
+
+    // Moved to another disk, where its processes will say they are.
+    std::filesystem::rename(steam / "steamapps/common/Native", pc.root() / "drive_d/Moved");
+    std::filesystem::create_directory_symlink(pc.root() / "drive_d/Moved", steam / "steamapps/common/Native");
+    EXPECT_EQ(scan_installed_games(pc.system).at(0).install_dir, "D:\\Moved");
 }
 
 TEST_F(ScanTest, TakesGamesAmongEpicsManifests)

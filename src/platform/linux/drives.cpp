@@ -125,7 +125,10 @@ public:
     std::optional<PcPath> to_windows(const Path& path) const override
     {
         std::error_code error;
-        auto native = std::filesystem::weakly_canonical(path, error).string();
+        auto native = std::filesystem::canonical(path, error).string();
+        if (error)
+            native =
+                std::filesystem::weakly_canonical(path, error).string(); // slower, and needs no such file
         // A name with a backslash inside has no Windows path.
         if (error || !native.starts_with('/') || native.find('\\') != native.npos)
             return std::nullopt;

@@ -135,10 +135,9 @@ public:
                 name.data() + name.size())
                 continue;
             auto& one = known->processes[process];
-            // The folder's number tells a process from a later one with the same id. What ended or belongs to
-            // somebody else stays so; all others may end uncollected, or turn into another program.
+            // The folder's number tells a process from a later one with the same id.
             bool is_new = one.inode != entry->d_ino;
-            if (is_new || (one.look == Look::Running && is_due(one, process, *known))) {
+            if (is_new || is_due(one, process, *known)) {
                 Running now;
                 one.look = look_at(process, now);
                 ++one.looks;
@@ -169,15 +168,20 @@ public:
             return std::nullopt;
         if (!running.under_wine || running.program.starts_with('/'))
             return drives_->to_windows(running.program);
-        if (!names_drive(running.program)) {
-            auto folder = drives_->to_windows(first_folder(process).value_or(running.started_in));
-            return folder ? std::optional(join(*folder, running.program)) : std::nullopt;
-        }
+        // A drive may be another one in the game's own prefix, and a folder a link: all that names one
+        // program comes out as one path.
         auto prefix = prefix_of(process);
         std::error_code error;
-        if (!prefix || std::filesystem::equivalent(*prefix, pc_, error))
-            return running.program;
-        auto native = linux_drives(*prefix)->to_native(running.program);
+        auto drives =
+            !prefix || std::filesystem::equivalent(*prefix, pc_, error) ? drives_ : linux_drives(*prefix);
+        auto asked = running.program;
+        if (!names_drive(asked)) {
+            auto folder = drives->to_windows(first_folder(process).value_or(running.started_in));
+            if (!folder)
+                return std::nullopt;
+            asked = join(*folder, asked);
+        }
+        auto native = drives->to_native(asked);
         return native ? drives_->to_windows(*native) : std::nullopt;
     }
 
@@ -253,7 +257,11 @@ private:
 
     static bool is_due(const Known& one, ProcessId process, const KnownProcesses& known)
     {
-        return one.looks < looks_at_new || (!one.is_common && known.others <= most_looked_at) ||
+        // A game's process may still be that of a protected program, which starts it. Later, what ended or
+        // belongs to somebody else stays so; all others may end uncollected, or turn into another program.
+        if (one.looks < looks_at_new || one.look != Look::Running)
+            return one.looks < looks_at_new;
+        return (!one.is_common && known.others <= most_looked_at) ||
                (known.pass + process) % passes_between_looks == 0;
     }
 

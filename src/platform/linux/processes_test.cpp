@@ -93,6 +93,7 @@ TEST_F(ProcessesTest, NamesWindowsProgramsUnderWineByTheirCommandLine)
     std::filesystem::create_directories(proton / "drive_c/Windows");
     std::filesystem::create_directories(proton / "dosdevices");
     std::filesystem::create_directory_symlink(pc / "drive_c/Games", proton / "dosdevices/s:");
+    std::filesystem::create_directory_symlink("Games/Foo", pc / "drive_c/Link");
     auto own_prefix = "WINEPREFIX=" + pc.string(), protons = "WINEPREFIX=" + proton.string();
 
     struct {
@@ -102,7 +103,8 @@ TEST_F(ProcessesTest, NamesWindowsProgramsUnderWineByTheirCommandLine)
     } cases[] = {
         {"C:\\Games\\Foo\\Foo.exe", own_prefix, "/", "foo.exe", "C:\\Games\\Foo\\Foo.exe"},
         {pc / "drive_c/Games/Foo/Foo.exe", own_prefix, "/", "foo.exe", "C:\\Games\\Foo\\Foo.exe"},
-        {"foo\\Foo.exe", own_prefix, pc / "drive_c/Games", "foo.exe", "C:\\Games\\foo\\Foo.exe"},
+        {"foo\\Foo.exe", own_prefix, pc / "drive_c/Games", "foo.exe", "C:\\Games\\Foo\\Foo.exe"},
+        {"C:\\Link\\Foo.exe", own_prefix, "/", "foo.exe", "C:\\Games\\Foo\\Foo.exe"},
         {"S:\\Foo\\Foo.exe", protons, "/", "foo.exe", "C:\\Games\\Foo\\Foo.exe"}, // a drive of its own prefix
     };
     for (const auto& [called, variable, start, name, path] : cases) {
