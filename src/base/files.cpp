@@ -53,7 +53,8 @@ bool write_all(int file, std::string_view content)
 
 std::optional<std::string> read_file(const Path& path, std::size_t limit)
 {
-    OpenFile file(path, O_RDONLY);
+    // A pipe in the place of a file would wait for somebody to write into it.
+    OpenFile file(path, O_RDONLY | O_NONBLOCK);
     struct stat facts;
     if (!file || fstat(file.descriptor(), &facts) != 0 || S_ISDIR(facts.st_mode))
         return std::nullopt;
