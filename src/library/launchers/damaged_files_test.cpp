@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "library/launchers/epic_catalog.h"
 #include "library/launchers/scan.h"
@@ -100,6 +101,14 @@ TEST_F(DamagedFilesTest, CostNoOtherGame)
         EXPECT_TRUE(steam_owned_games(pc.system).empty());
         EXPECT_TRUE(epic_catalog_app_ids(content).by_id.empty());
     }
+}
+
+TEST_F(DamagedFilesTest, CostNoTimeWhenTheyAreNoFiles)
+{
+    for (const auto& path : {steam_manifest(30), epic_item("Three")})
+        ASSERT_EQ(mkfifo(pc.system.drives->to_native(path)->c_str(), 0600),
+                  0); // nobody will ever write into it
+    EXPECT_THAT(found(), IsSupersetOf({"STEAM:10", "EPIC:One", "RIOT:valorant"}));
 }
 
 // This finds its faults when it runs with the address checks on.
