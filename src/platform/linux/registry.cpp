@@ -39,7 +39,7 @@ std::string comparable(std::string_view key)
 }
 
 // Reads up to the closing quote or bracket, moving `text` behind it. Wine writes what is not ASCII as \x and
-// up to four digits of UTF-16.
+// up to four digits of UTF-16, and most control characters in up to three octal digits.
 std::string read_escaped(std::string_view& text, char end, char backslash)
 {
     std::u16string units;
@@ -57,11 +57,13 @@ std::string read_escaped(std::string_view& text, char end, char backslash)
             continue;
         }
         char escaped = text.front();
-        text.remove_prefix(1);
-        if (escaped == 'x') {
+        bool is_octal = escaped >= '0' && escaped <= '7';
+        text.remove_prefix(is_octal ? 0 : 1);
+        if (escaped == 'x' || is_octal) {
             unsigned unit = 0;
-            auto digits = text.substr(0, 4);
-            auto [stop, error] = std::from_chars(digits.data(), digits.data() + digits.size(), unit, 16);
+            auto digits = text.substr(0, is_octal ? 3 : 4);
+            auto [stop, error] =
+                std::from_chars(digits.data(), digits.data() + digits.size(), unit, is_octal ? 8 : 16);
             text.remove_prefix(static_cast<std::size_t>(stop - digits.data()));
             units += static_cast<char16_t>(unit);
             continue;
@@ -79,9 +81,6 @@ std::string read_escaped(std::string_view& text, char end, char backslash)
             break;
         case 't':
             plain += '\t';
-            break;
-        case '0':
-            plain += '\0';
             break;
         default:
             plain += escaped;

@@ -26,7 +26,7 @@ constexpr auto machine = R"(WINE REGISTRY Version 2
 @="own value"
 "Version"=dword:0000002a
 "Expand"=str(2):"%SystemRoot%\\x"
-"Several"=str(7):"one\0two\0\0"
+"Several"=str(7):"one\0002\0\0"
 "Odd end"=hex(1):66,00,\
   6f,00,f6,00,00,00
 "Bytes"=hex:01,02
@@ -60,7 +60,7 @@ TEST_F(RegistryTest, ReadsEveryKindOfValueThatWineWrites)
     EXPECT_EQ(game("quoted"), "say \"hi\"\n");
     EXPECT_EQ(game(""), "own value");
     EXPECT_EQ(game("Expand"), "%SystemRoot%\\x");
-    EXPECT_EQ(game("Several"), std::string("one\0two", 7));
+    EXPECT_EQ(game("Several"), std::string("one") + '\0' + "2");
     EXPECT_EQ(game("Odd end"), "foö");
     for (const auto* none : {"Version", "Bytes", "missing"})
         EXPECT_EQ(game(none), std::nullopt) << none;
