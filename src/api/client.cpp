@@ -19,6 +19,12 @@ std::string setting(const char* name, std::string otherwise)
     return value && *value ? value : otherwise;
 }
 
+// "." and ".." pass url_encode, and would turn the request to another address.
+bool leads_elsewhere(std::string_view path)
+{
+    return std::ranges::any_of(split(path, '/'), [](auto part) { return part == "." || part == ".."; });
+}
+
 std::optional<std::string> message_in(std::string_view body)
 {
     auto value = read_json(body);
@@ -82,6 +88,8 @@ Result<HttpAnswer> ApiClient::ask(Request request)
 
 Result<HttpAnswer> ApiClient::exchange(Request request)
 {
+    if (leads_elsewhere(request.path))
+        return rejected(400);
     HttpRequest sent{.method = std::move(request.method),
                      .url = origin_ + "/api/v1" + (request.web ? "" : "/desktop") + request.path,
                      .headers = std::move(request.headers),
@@ -105,7 +113,8 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
     }
 
     auto answer = http_->send(std::move(sent));
-    if (request.with_token)
+    bool ended_session = request.ends_session && answer && classify(*answer);
+    if (request.with_token && !ended_session)
         TRY(session_.lock()->unchanged_since(session));
     if (!answer)
         return offline();

@@ -53,6 +53,7 @@ struct Request {
     std::size_t most_bytes = std::numeric_limits<std::size_t>::max(); // a longer answer is rejected(413)
     bool with_token = true;         // without a session nothing is sent then, and the result is unpaired()
     bool keep_session = false;      // 401 and 403 are rejected(403) and sign nobody out
+    bool ends_session = false;      // its success may sign this PC out, also before the answer comes
     std::span<const int> explained; // statuses whose message becomes said(message)
     int also_accepted = 0;          // a status that is an answer here, not a refusal
     std::function<bool(std::size_t received, std::size_t announced)> on_progress;

@@ -26,7 +26,7 @@ void pairing_cancel(Core& core)
 
 Result<> unpair(Core& core)
 {
-    TRY(core.api->send({.method = "POST", .path = "/unpair"}));
+    TRY(core.api->send({.method = "POST", .path = "/unpair", .ends_session = true}));
     core.sign_out();
     return {};
 }

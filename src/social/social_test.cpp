@@ -1,5 +1,7 @@
 #include "social/social.h"
 
+#include <future>
+
 #include "connection/connection_fixture.h"
 #include "files/picked_files.h"
 
@@ -85,6 +87,26 @@ TEST_F(SocialTest, EachCommandAsksTheServiceForOneThing)
     for (const auto& [command, arguments, request] : cases) {
         EXPECT_EQ(call(command, arguments.is_null() ? json::object() : arguments), "rejected:404") << command;
         EXPECT_THAT(asked(), ElementsAre(request));
+    }
+}
+
+// The service ends the session first and answers then: another request may hear of it sooner.
+TEST_F(SocialTest, UnlinkingThisPcIsNoFailure)
+{
+    const struct {
+        std::string command, request;
+        json arguments = json::object();
+    } cases[] = {{"unpair", "POST /unpair"},
+                 {"account_device_revoke", "DELETE /app/account/devices/" + std::string(id), {{"id", id}}}};
+    ASSERT_TRUE(shell.open({.label = "main"}));
+    for (const auto& [command, request, arguments] : cases) {
+        core->api->set_token(Secret::copy_of("token"));
+        service->hold(request);
+        auto answer = std::async([&] { return call(command, arguments); });
+        service->await(request);
+        core->sign_out();
+        service->answer(request, "", 204);
+        EXPECT_EQ(answer.get(), "null") << command;
     }
 }
 
