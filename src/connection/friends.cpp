@@ -48,11 +48,10 @@ Result<FriendsActivity> Friends::activity()
 
 void Friends::refresh()
 {
-    auto settings = core_.app->settings.copy();
-    bool toasts = settings.friendToasts && !core_.app->do_not_disturb;
+    bool toasts = wants_toasts();
     if (core_.api->has_token())
         core_.connection->presence->repeat_choice();
-    if (!core_.api->has_token() || (!toasts && !settings.sharePresence)) {
+    if (!core_.api->has_token() || (!toasts && !core_.app->settings.copy().sharePresence)) {
         seen_.set(std::nullopt);
         return;
     }
@@ -64,6 +63,11 @@ void Friends::refresh()
         show_who_began(activity->now);
     else
         seen_.set(std::nullopt);
+}
+
+bool Friends::wants_toasts() const
+{
+    return core_.api->has_token() && core_.app->settings.copy().friendToasts && !core_.app->do_not_disturb;
 }
 
 Result<FriendsActivity> Friends::fetch(bool keep_session)
@@ -89,7 +93,7 @@ void Friends::show_who_began(const std::vector<FriendPlaying>& now)
             core_.clock->unix_seconds() - *started_at > news_for)
             continue;
         core_.connection->windows.show_friend_playing(playing);
-        if (++shown == most_toasts || !core_.clock->wait(between_toasts))
+        if (++shown == most_toasts || !core_.clock->wait(between_toasts) || !wants_toasts())
             return;
     }
 }

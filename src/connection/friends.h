@@ -26,6 +26,7 @@ private:
     };
 
     void refresh();
+    bool wants_toasts() const;
     Result<FriendsActivity> fetch(bool keep_session);
     void show_who_began(const std::vector<FriendPlaying>& now);
 

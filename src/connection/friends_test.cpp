@@ -79,6 +79,16 @@ TEST_F(FriendsTest, ShowsWhoHasJustBegunToPlay)
     pass(Seconds(45));
     clock->await_sleepers(1);
     EXPECT_THAT(new_toasts(), testing::ElementsAre("286 f"));
+
+    // Whoever has had enough after the first one sees no more.
+    playing({{"g", 5}, {"h", 5}});
+    pass(Seconds(8));
+    pass(Seconds(45));
+    clock->await_sleepers(1);
+    core->app->do_not_disturb = true;
+    pass(Seconds(8));
+    clock->await_sleepers(1);
+    EXPECT_THAT(new_toasts(), testing::ElementsAre("339 g"));
 }
 
 TEST_F(FriendsTest, AsksOnlyForWhoWantsToKnowOrIsSeen)
