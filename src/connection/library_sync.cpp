@@ -75,7 +75,8 @@ void LibrarySync::report()
             return;
         whole = whole && sent;
     }
-    if (whole)
+    // Signing out empties the library: that there was nothing to report says nothing about the next account.
+    if (whole && core_.api->has_token())
         keep_time(*core_.store, "library_reported_at", core_.clock->unix_seconds());
 }
 

@@ -81,6 +81,12 @@ TEST_F(LibrarySyncTest, ReportsEvery20Hours)
         EXPECT_EQ(service->take_all().size(), requests) << last << " " << status;
         EXPECT_EQ(core->store->kv_get("library_reported_at"), kept);
     }
+
+    // The next account's library is not held back by a report of nothing.
+    core->sign_out();
+    core->app->games_scanned();
+    core->connection->library->report();
+    EXPECT_EQ(core->store->kv_get("library_reported_at"), std::nullopt);
 }
 
 TEST_F(LibrarySyncTest, LearnsAboutEachGameOnce)
