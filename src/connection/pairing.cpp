@@ -50,7 +50,6 @@ Result<PairingCode> Pairing::open()
     // Of two that were opened at once the later one counts.
     if (auto earlier = offer_.exchange(offer))
         core_.clock->ring(earlier->cancelled);
-    code_.set(offer->opened.code);
     core_.run([this, offer] { await_approval(*offer); });
     return PairingCode{offer->opened.code, offer->opened.expiresAt, std::move(qr)};
 }
@@ -59,7 +58,12 @@ void Pairing::cancel()
 {
     if (auto offer = offer_.exchange(nullptr))
         core_.clock->ring(offer->cancelled);
-    code_.set(std::nullopt);
+}
+
+std::optional<std::string> Pairing::code() const
+{
+    auto offer = offer_.copy();
+    return offer ? std::optional(offer->opened.code) : std::nullopt;
 }
 
 // A phone that scans this code approves the PC and hands over the account's message keys in one go.
@@ -97,8 +101,10 @@ void Pairing::await_approval(Offer& offer)
             .body = {{"pollSecret", std::string(offer.opened.pollSecret.reveal())}},
             .with_token = false,
         });
-        if (collected && collected->approved && collected->token)
+        if (collected && collected->approved && collected->token) {
+            cancel(); // No other code may bring another account.
             return sign_in(*std::move(collected->token), offer);
+        }
         if (!collected && collected.error().kind() != Error::Kind::Offline &&
             collected.error().status() != 502)
             return; // The service no longer knows this offer.

@@ -15,7 +15,7 @@ public:
     // Ends the open pairing and begins a new one.
     Result<PairingCode> open();
     void cancel();
-    std::optional<std::string> code() const { return code_.copy(); } // the one being shown
+    std::optional<std::string> code() const; // the one being shown
 
 private:
     struct Offer;
@@ -26,7 +26,6 @@ private:
 
     Core& core_;
     Guarded<std::shared_ptr<Offer>> offer_; // the open one
-    Guarded<std::optional<std::string>> code_;
 };
 
 }

@@ -75,6 +75,7 @@ TEST_F(PairingTest, APcShowsItsCodesUntilItIsApprovedAndThenKnowsItsAccount)
     next_question();
     EXPECT_EQ(authorization(service->await("GET /profile")), "Bearer the token");
     clock->await_sleepers(1); // the library waits for the launchers
+    EXPECT_EQ(core->connection->pairing_code(), std::nullopt);
     end();
     EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), "the token");
     EXPECT_TRUE(pc.autostart->on);
