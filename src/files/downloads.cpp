@@ -63,6 +63,9 @@ std::optional<FileName> harmless(std::string_view name)
         std::ranges::find(could_run, extension) != std::end(could_run))
         return std::nullopt;
     auto stem = trim(first_chars(without_end(clean.substr(0, dot), ". "), 100));
+    // A name holds 255 bytes at most: beside the stem a number, which may be a UUID, and the extension.
+    for (std::size_t chars = 100; stem.size() > 200; --chars)
+        stem = trim(first_chars(stem, chars));
     return FileName{stem.empty() || is_device(stem) ? "file" : std::string(stem), extension};
 }
 

@@ -9,6 +9,12 @@ namespace pexlo {
 TEST(Downloads, NamesBecomeHarmless)
 {
     const std::string long_stem(150, 'x');
+    auto repeated = [](int count, std::string text) {
+        std::string all;
+        while (count-- > 0)
+            all += text;
+        return all;
+    };
     const std::pair<std::string, std::string> cases[] = {
         {"report.PDF", "report.pdf"},
         {"../../evil/a.txt", "a.txt"},
@@ -22,6 +28,7 @@ TEST(Downloads, NamesBecomeHarmless)
         {"archive.tar.gz", "archive.tar.gz"},
         {long_stem + ".txt", long_stem.substr(0, 100) + ".txt"},
         {"Grüße 🎮.png", "Grüße 🎮.png"},
+        {repeated(100, "遊") + ".png", repeated(66, "遊") + ".png"}, // longer ones have no place on a disk
     };
     FakeFolders folders;
     for (const auto& [name, expected] : cases) {
