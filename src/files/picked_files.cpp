@@ -33,9 +33,7 @@ std::vector<PickedFile> PickedFiles::add(const std::vector<Path>& paths)
 {
     constexpr std::size_t most = 200;
     std::vector<PickedFile> added;
-    auto known = paths_.lock();
-    if (known->size() > most)
-        known->clear();
+    std::map<std::string, Path, std::less<>> added_paths;
     for (const auto& path : paths) {
         std::error_code error;
         auto is_file = std::filesystem::exists(path, error) && !std::filesystem::is_directory(path, error);
@@ -45,8 +43,12 @@ std::vector<PickedFile> PickedFiles::add(const std::vector<Path>& paths)
             continue;
         auto name = utf8_lossy(path.filename().string());
         added.push_back({*token, name.empty() ? "file" : name, size});
-        known->emplace(*token, path);
+        added_paths.emplace(*token, path);
     }
+    auto known = paths_.lock();
+    if (known->size() > most)
+        known->clear();
+    known->merge(added_paths);
     return added;
 }
 
