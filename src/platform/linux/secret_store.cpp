@@ -25,7 +25,7 @@ namespace {
 class Keyring {
 public:
     static bool runs();
-    std::optional<Secret> read(std::string_view name);
+    Result<std::optional<Secret>> read(std::string_view name);
     bool write(std::string_view name, const Secret& secret);
     Result<> remove(std::string_view name);
 };
@@ -59,7 +59,9 @@ public:
         std::scoped_lock lock(mutex_);
         if (auto secret = file_.read(std::string(name)))
             return secret;
-        return Keyring::runs() ? keyring_.read(name) : std::nullopt;
+        if (!Keyring::runs())
+            return std::nullopt;
+        return keyring_.read(name);
     }
 
     Result<> write(std::string_view name, const Secret& secret) override
@@ -77,7 +79,9 @@ public:
     {
         std::scoped_lock lock(mutex_);
         auto removed = file_.remove(std::string(name));
-        return Keyring::runs() ? keyring_.remove(name) : removed;
+        if (Keyring::runs())
+            TRY(keyring_.remove(name));
+        return removed;
     }
 
 private:
@@ -135,12 +139,13 @@ bool Keyring::runs()
     return true;
 }
 
-std::optional<Secret> Keyring::read(std::string_view name)
+Result<std::optional<Secret>> Keyring::read(std::string_view name)
 {
     Outcome outcome;
     auto* value = secret_password_lookup_binary_sync(&schema, nullptr, outcome.error(), "name",
                                                      std::string(name).c_str(), nullptr);
-    outcome.good("give a secret");
+    if (!outcome.good("give a secret"))
+        return said("The keyring did not give a secret. Unlock it and start Pexlo again.");
     if (!value)
         return std::nullopt;
     gsize size = 0;
@@ -265,6 +270,7 @@ Result<> SecretFile::write(const std::string& name, const Secret& secret)
 {
     auto key = this->key();
     if (!key) {
+        keep_as_bad(key_file_);
         key = Secret(TRY(random_bytes(key_size)));
         TRY(replace_file(key_file_, key->reveal()));
     }
