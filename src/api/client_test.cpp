@@ -174,6 +174,13 @@ TEST_F(ApiTest, sends_only_what_there_is_to_say)
             "GET /users/ann/activity?limit=8", "GET /store/apps/a%2Fb/release"));
 }
 
+TEST_F(ApiTest, stays_at_the_address_that_was_meant)
+{
+    EXPECT_EQ(text_of(api_module_put(api, "..")), "rejected:400");
+    EXPECT_EQ(text_of(api_module_put(api, "../..")), "rejected:404");
+    EXPECT_THAT(sent(), ElementsAre("PUT /app/modules/..%2F.."));
+}
+
 TEST_F(ApiTest, follows_a_link_without_the_session)
 {
     const std::string id = "123e4567-e89b-42d3-a456-426614174000";
