@@ -11,10 +11,13 @@ constexpr auto staff_header = "X-Pexlo-Staff";
 Result<json> api_account_request(ApiClient& api, std::string method, std::string_view suffix,
                                  RequestBody body)
 {
+    // Revoking a device or a session may hit this PC's own.
+    bool may_end_session = method != "GET";
     return api.fetch<json>({.method = std::move(method),
                             .path = "/app/account" + std::string(suffix),
                             .body = std::move(body),
                             .time_out = Seconds(30),
+                            .ends_session = may_end_session,
                             .explained = refusals});
 }
 

@@ -127,11 +127,7 @@ Result<json> account_device_revoke(Core& core, const WindowPtr& window, std::str
     TRY(require_main_window(window));
     if (!is_uuid_text(id))
         return rejected(400);
-    return core.api->fetch<json>({.method = "DELETE",
-                                  .path = "/app/account/devices/" + id,
-                                  .time_out = Seconds(30),
-                                  .ends_session = true, // this PC is one of them
-                                  .explained = refusals});
+    return api_account_request(*core.api, "DELETE", "/devices/" + id);
 }
 
 Result<json> account_sessions(Core& core, const WindowPtr& window)
