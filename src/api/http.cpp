@@ -335,7 +335,8 @@ private:
         return kept;
     }
 
-    // At most four unused ones stay open. The limit counts those in use, and the one that becomes free.
+    // Four unused ones stay open, after a burst of requests some more for a while. The limit counts those in
+    // use, and the one that becomes free.
     void limit_idle()
     {
         curl_multi_setopt(multi_, CURLMOPT_MAXCONNECTS, static_cast<long>(running_.size() + 3));
