@@ -168,6 +168,7 @@ test("a later start hands over its link and shows the window; with --quit it end
     assert.deepEqual(await invited, { code: "drumlin-fans" });
     assert.equal(await pexlo.again("--quit"), 0);
     assert.equal(await pexlo.ended, 0);
+    await pexlo.stop(); // its display
 });
 
 test("once somebody has signed in, a start with the desktop stays in the tray", async () => {
