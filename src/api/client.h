@@ -8,7 +8,7 @@
 // rejected(status)  it refused; 502 also when its answer does not read
 // said(sentence)    it refused and explained why
 //
-// Nothing is sent twice: whoever wants another attempt asks again.
+// Nothing that changes something is sent twice: whoever wants another attempt asks again.
 #pragma once
 
 #include <functional>
