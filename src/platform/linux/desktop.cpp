@@ -112,8 +112,10 @@ public:
 
     std::optional<xcb_window_t> active_window() const
     {
+        // Some window managers go on naming the last window after it is gone, and its number soon belongs to
+        // another program.
         if (auto active = property(screen().root, "_NET_ACTIVE_WINDOW"); !active.empty())
-            return active[0] ? std::optional(active[0]) : std::nullopt;
+            return active[0] && attributes(active[0]) ? std::optional(active[0]) : std::nullopt;
         Owned<xcb_get_input_focus_reply_t> focus(
             xcb_get_input_focus_reply(connection(), xcb_get_input_focus(connection()), nullptr));
         if (!focus || focus->focus <= XCB_INPUT_FOCUS_POINTER_ROOT || focus->focus == screen().root)
@@ -157,11 +159,17 @@ private:
         void operator()(xcb_connection_t* connection) const { xcb_disconnect(connection); }
     };
 
-    bool is_shown(xcb_window_t window) const
+    // None for a window that is gone.
+    Owned<xcb_get_window_attributes_reply_t> attributes(xcb_window_t window) const
     {
         auto asked = xcb_get_window_attributes(connection(), window);
-        Owned<xcb_get_window_attributes_reply_t> facts(
+        return Owned<xcb_get_window_attributes_reply_t>(
             xcb_get_window_attributes_reply(connection(), asked, nullptr));
+    }
+
+    bool is_shown(xcb_window_t window) const
+    {
+        auto facts = attributes(window);
         return facts && !facts->override_redirect && facts->map_state == XCB_MAP_STATE_VIEWABLE &&
                facts->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT;
     }
