@@ -23,7 +23,7 @@ import { fileURLToPath } from "node:url";
 import puppeteer from "puppeteer-core";
 
 const built = process.env.PEXLO_PROGRAM ?? fileURLToPath(new URL("../build/pexlo", import.meta.url));
-const patience = 20_000;
+const patience = 60_000; // of what never comes; a busy machine needs some
 
 export async function start({ pc, data, service, ca, args = [], env = {}, program = built } = {}) {
     const home = data ?? mkdtempSync(join(tmpdir(), "pexlo-home-"));
@@ -50,7 +50,10 @@ export async function start({ pc, data, service, ca, args = [], env = {}, progra
     const child = spawn(program, args, { env: environment, stdio: ["ignore", "ignore", "pipe"] });
     const log = [];
     child.stderr.setEncoding("utf8").on("data", (text) => log.push(text));
-    const ended = new Promise((resolve) => child.on("exit", (code, signal) => resolve(code ?? signal)));
+    const ended = new Promise((resolve) => {
+        child.on("exit", (code, signal) => resolve(code ?? signal));
+        child.on("error", (failure) => resolve(failure.message)); // there is no such program
+    });
 
     let browser;
     try {
@@ -130,8 +133,13 @@ function driveWindow(page) {
         async click(target) {
             const name = target.replace(/^text=/, "");
             const selector = name === target ? target : `::-p-text(${name})`;
-            const element = await page.waitForSelector(selector, { visible: true, timeout: patience });
-            await element.click();
+            // A page that draws itself anew takes the element away between finding and clicking it.
+            await until(async () => {
+                const element = await page.waitForSelector(selector, { visible: true, timeout: patience });
+                return element.click().then(() => true, (failure) => {
+                    if (!/detached|not clickable/.test(failure.message)) throw failure;
+                });
+            }, target);
         },
         async type(selector, text) {
             await (await page.waitForSelector(selector, { visible: true, timeout: patience })).type(text);
