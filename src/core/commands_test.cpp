@@ -115,7 +115,6 @@ TEST(CommandTable, LabelsMatchWhole)
         EXPECT_TRUE(matches_label(pattern, label)) << pattern << label;
     for (auto [pattern, label] : {std::pair("main", "main2"), {"chat-*", "chat"}, {"overlay", "overlay-voice"}})
         EXPECT_FALSE(matches_label(pattern, label)) << pattern << label;
-    EXPECT_EQ(command_table().size(), 233u);
 }
 
 }

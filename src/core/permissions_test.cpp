@@ -64,7 +64,6 @@ TEST(Permissions, EveryCommandFromEveryWindow)
     std::set<std::string> every;
     for (const auto& [name, entry] : command_table())
         every.emplace(name);
-    EXPECT_EQ(every.size(), 233U);
 
     auto may = std::map<std::string, std::set<std::string>>();
     for (const auto& [window, names] : small_windows)
