@@ -202,9 +202,8 @@ public:
     bool is_system_program(std::string_view path) const override
     {
         auto place = normalize_dir(path);
-        return std::string_view(place)
-                   .substr(std::min<std::size_t>(1, place.size()))
-                   .starts_with(":\\windows\\") ||
+        // Every Wine prefix brings a Windows of its own, also the one that Proton gives to a game.
+        return place.contains(":\\windows\\") || place.contains("\\drive_c\\windows\\") ||
                std::ranges::any_of(system_folders, [&](auto folder) { return place.starts_with(folder); });
     }
 

@@ -114,6 +114,16 @@ TEST_F(ProcessesTest, NamesWindowsProgramsUnderWineByTheirCommandLine)
     }
 }
 
+TEST_F(ProcessesTest, KnowsTheProgramsThatSystemsBringAlong)
+{
+    for (const auto* path : {"c:/Windows/notepad.exe", "Z:\\usr\\bin\\env",
+                             "Z:\\home\\mira\\proton\\drive_c\\windows\\system32\\services.exe"})
+        EXPECT_TRUE(processes->is_system_program(path)) << path;
+    for (const auto* path :
+         {"C:\\Windows Games\\a.exe", "D:\\usr\\bin\\a.exe", "Z:\\home\\drive_c\\Games\\a.exe", ""})
+        EXPECT_FALSE(processes->is_system_program(path)) << path;
+}
+
 TEST_F(ProcessesTest, StartsProgramsThatGoOnWithoutIt)
 {
     std::filesystem::copy_file("/usr/bin/sleep", pc / "drive_c/Games/Foo/foo.exe");
