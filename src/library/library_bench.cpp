@@ -18,15 +18,16 @@ namespace pexlo {
 
 namespace {
 
-constexpr int processes = 500, tracked_games = 2000;
+constexpr std::size_t processes = 500;
+constexpr int tracked_games = 2000;
 constexpr int stored_games = 5000, sessions_a_game = 20;
 
 // Processes that only wait, ended with this.
 class Crowd {
 public:
-    Crowd()
+    explicit Crowd(std::size_t size)
     {
-        while (children_.size() < processes)
+        while (children_.size() < size)
             if (auto child = fork(); child == 0)
                 for (;;)
                     pause();
@@ -45,10 +46,15 @@ private:
     std::vector<pid_t> children_;
 };
 
-// A PC whose processes are this machine's.
+// A PC whose processes are this machine's, filled up with idle ones.
 struct BusyPc : TestPc {
-    BusyPc() { system.processes = linux_processes(root(), system.drives); }
-    Crowd crowd;
+    BusyPc()
+    {
+        system.processes = linux_processes(root(), system.drives);
+        auto running = system.processes->list().size();
+        crowd.emplace(running < processes ? processes - running : 0);
+    }
+    std::optional<Crowd> crowd;
 };
 
 void look_at_processes(benchmark::State& state)
