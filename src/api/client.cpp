@@ -113,7 +113,7 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
     }
 
     auto answer = http_->send(std::move(sent));
-    bool ended_session = request.ends_session && answer && classify(*answer);
+    bool ended_session = request.ends_session && answer && classify(*answer) && !has_token();
     if (request.with_token && !ended_session)
         TRY(session_.lock()->unchanged_since(session));
     if (!answer)

@@ -108,6 +108,17 @@ TEST_F(SocialTest, UnlinkingThisPcIsNoFailure)
         service->answer(request, "", 204);
         EXPECT_EQ(answer.get(), "null") << command;
     }
+
+    // Whoever signed in before the answer came stays signed in.
+    core->api->set_token(Secret::copy_of("token"));
+    service->hold("POST /unpair");
+    auto answer = std::async([&] { return call("unpair"); });
+    service->await("POST /unpair");
+    core->sign_out();
+    core->api->set_token(Secret::copy_of("next"));
+    service->answer("POST /unpair", "", 204);
+    EXPECT_EQ(answer.get(), "offline");
+    EXPECT_TRUE(core->api->has_token());
 }
 
 TEST_F(SocialTest, WhatCannotBeRightIsNotSent)
