@@ -17,6 +17,7 @@ namespace pexlo {
 namespace {
 
 constexpr Milliseconds between_questions = Seconds(2), between_profiles = Seconds(10);
+constexpr std::int64_t usual_life = 10 * 60, longest_life = 60 * 60; // of a code, in seconds
 
 }
 
@@ -42,7 +43,14 @@ Result<PairingCode> Pairing::open()
     auto expires_at = parse_rfc3339_secs(offer->opened.expiresAt);
     if (!expires_at)
         return rejected(502);
-    offer->expires = core_.clock->uptime() + Seconds(*expires_at - core_.clock->unix_seconds());
+    auto life = *expires_at - core_.clock->unix_seconds();
+    // The clock of a PC with two systems is often hours off, and the code would be over before it is shown:
+    // then it counts as one of the usual kind, and the service says when it no longer knows it.
+    if (life <= 0 || life > longest_life) {
+        life = usual_life;
+        offer->opened.expiresAt = unix_to_rfc3339_utc(core_.clock->unix_seconds() + life);
+    }
+    offer->expires = core_.clock->uptime() + Seconds(life);
     auto qr = offer_to_phone(*offer);
     if (!qr)
         log_info("Pairing goes on without a code for the phone");
@@ -79,6 +87,7 @@ std::optional<QrCode> Pairing::offer_to_phone(Offer& offer)
                  {"pollSecret", std::string(offer.opened.pollSecret.reveal())},
                  {"pub", base64_encode(keys->public_key)},
                  {"role", "NEWCOMER"}},
+        .time_out = Seconds(5), // The code can be typed in meanwhile.
         .with_token = false,
     });
     if (!made)

@@ -12,9 +12,9 @@ class PairingTest : public ConnectionTest {
 protected:
     PairingTest() { core->api->set_token({}); }
 
-    Result<PairingCode> open(const std::string& code, const std::string& secret)
+    Result<PairingCode> open(const std::string& code, const std::string& secret, int seconds = 600)
     {
-        auto until = unix_to_rfc3339_utc(clock->unix_seconds() + 600);
+        auto until = unix_to_rfc3339_utc(clock->unix_seconds() + seconds);
         service->answer("POST /pairing",
                         write_json({{"code", code}, {"pollSecret", secret}, {"expiresAt", until}}));
         return core->connection->pairing->open();
@@ -105,6 +105,17 @@ TEST_F(PairingTest, GoesOnWithoutACodeForThePhone)
     auto shown = open("ABCD1234", "secret");
     ASSERT_TRUE(shown);
     EXPECT_FALSE(shown->qr);
+}
+
+TEST_F(PairingTest, APcWhoseClockIsHoursOffCanBeSignedIn)
+{
+    service->answer("POST /pairing/collect", waiting);
+    for (auto [seconds, shown] : {std::pair(-7200, 600), {7800, 600}, {300, 300}}) {
+        auto code = open("ABCD1234", std::to_string(seconds), seconds);
+        ASSERT_TRUE(code);
+        EXPECT_EQ(parse_rfc3339_secs(code->expiresAt), clock->unix_seconds() + shown);
+        EXPECT_EQ(next_question(), std::to_string(seconds));
+    }
 }
 
 // A new code ends the old one, whatever became of it.
