@@ -143,6 +143,19 @@ test("the edges and the title bar of a window without a frame follow the mouse",
     await until(async () => (await place()).X < before.X - 20, "the window elsewhere");
 });
 
+test("a page with voice in it goes on behind its closed window", async () => {
+    const state = () => main.evaluate("document.visibilityState");
+    await main.invoke("window_keep_alive", { on: true });
+    const seen = main.next("module:seen");
+    await main.invoke("window_control", { action: "close" });
+    assert.equal(await seen, false);
+    assert.equal(await state(), "visible");
+    await main.invoke("window_keep_alive", { on: false });
+    await until(async () => await state() === "hidden", "the page to rest");
+    await pexlo.again();
+    await until(async () => await state() === "visible", "the page to wake");
+});
+
 test("a closed window leaves the program in the tray, from where it comes back", async () => {
     open("trayer", ["--edge", "bottom", "--height", "32"]);
     const icon = await until(async () => {

@@ -129,21 +129,24 @@ void Windows::ask_for_attention_in_chat(std::string_view username)
 
 void Windows::refresh_seen(std::string_view label)
 {
-    auto window = core_.shell.find(label);
-    if (!window)
-        return;
-    bool seen = window->visible() && !window->minimized();
-    bool active = seen || works_hidden(label);
-    auto changes = [label = std::string(label)](auto& told, bool value) {
-        return told.with([&](auto& values) {
-            auto [entry, is_new] = values.emplace(label, value);
-            return is_new || std::exchange(entry->second, value) != value;
-        });
-    };
-    if (changes(seen_, seen))
-        window->emit("module:seen", to_json(seen));
-    if (changes(active_, active))
-        window->set_page_active(active);
+    // Read where it is applied: of two changes at once the later one stays.
+    core_.shell.post([this, label = std::string(label)] {
+        auto window = core_.shell.find(label);
+        if (!window)
+            return;
+        bool seen = window->visible() && !window->minimized();
+        bool active = seen || works_hidden(label);
+        auto changes = [&](auto& told, bool value) {
+            return told.with([&](auto& values) {
+                auto [entry, is_new] = values.emplace(label, value);
+                return is_new || std::exchange(entry->second, value) != value;
+            });
+        };
+        if (changes(seen_, seen))
+            window->emit("module:seen", to_json(seen));
+        if (changes(active_, active))
+            window->set_page_active(active);
+    });
 }
 
 void Windows::keep_main_alive(bool on)

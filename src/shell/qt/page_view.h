@@ -20,6 +20,8 @@ protected:
     void dragLeaveEvent(QDragLeaveEvent* event) override;
     void dropEvent(QDropEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
+    // A hidden page may still carry a call: it rests only when it is told to.
+    void hideEvent(QHideEvent* event) override { QWidget::hideEvent(event); }
 
 private:
     OnFiles on_files_;
