@@ -4,6 +4,7 @@
 import { execFileSync } from "node:child_process";
 import { createServer } from "node:http";
 import { readFile } from "node:fs/promises";
+import { createRequire } from "node:module";
 import { extname, join, normalize } from "node:path";
 import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
@@ -31,8 +32,9 @@ const TYPES = {
     ".wasm": "application/wasm",
     ".woff2": "font/woff2",
 };
+const AXE = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
 
-/** @returns {Promise<{ open: (address?: string, size?: [number, number], options?: object) => Promise<import("playwright-core").Page>, close: () => Promise<void> }>} */
+/** @returns {Promise<{ open: (address?: string, size?: [number, number], options?: { prefs?: string }) => Promise<import("playwright-core").Page>, close: () => Promise<void> }>} */
 export async function startBrowser() {
     const server = createServer(async (request, response) => {
         const path = new URL(request.url, "http://page").pathname;
@@ -54,15 +56,15 @@ export async function startBrowser() {
     });
 
     return {
-        /** Opens the page; "address" is what follows index.html. */
-        async open(address = "", [width, height] = [1280, 800], options = {}) {
+        /** Opens the page; "address" is what follows index.html, "prefs" the stored preferences as JSON. */
+        async open(address = "", [width, height] = [1280, 800], { prefs } = {}) {
             const context = await browser.newContext({
                 viewport: { width, height },
                 locale: "en-GB",
                 timezoneId: "Europe/Berlin",
-                ...options,
             });
             await context.addInitScript("Object.freeze(Object.prototype)");
+            if (prefs) await context.addInitScript((text) => localStorage.setItem("pexlo.prefs", text), prefs);
             const page = await context.newPage();
             page.setDefaultTimeout(10_000);
             await page.goto(`http://127.0.0.1:${server.address().port}/index.html${address}`);
@@ -73,4 +75,24 @@ export async function startBrowser() {
             server.close();
         },
     };
+}
+
+/**
+ * What keeps people out who cannot see well or use no mouse: a line for each kind of barrier, none when all is well.
+ * @param {import("playwright-core").Page} page
+ * @returns {Promise<string[]>}
+ */
+export async function barriers(page) {
+    await page.evaluate(await readFile(AXE, "utf8"));
+    return page.evaluate(async () => {
+        const { violations } = await globalThis.axe.run({ resultTypes: ["violations"] });
+        return violations
+            .filter(({ impact }) => impact === "serious" || impact === "critical")
+            .map(({ id, nodes }) => {
+                const places = nodes
+                    .slice(0, 4)
+                    .map(({ html, failureSummary }) => `${html.slice(0, 160)} (${failureSummary.slice(0, 160)})`);
+                return `${id}: ${places.join("\n   ")}`;
+            });
+    });
 }

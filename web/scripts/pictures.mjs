@@ -1,13 +1,14 @@
-// Pictures of every view in every state, at two sizes, for people to look at:
+// Pictures of every view in every state, at two sizes, for people to look at, and what in them keeps others out:
 //     npm run pictures              all of them, into pictures/
 //     npm run pictures -- library   those whose name contains "library"
+//     npm run pictures -- library '{"accessibility":{"textSize":160}}'   with these preferences
 //
 // Each feature lists its own in a pictures.mjs beside its views:
 //     export const pictures = [{ name: "library-empty", address: "?demo=empty", show: (page) => page.click("…") }];
 
 import { mkdir, readdir } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
-import { startBrowser } from "./browser.mjs";
+import { barriers, startBrowser } from "./browser.mjs";
 
 const SIZES = [
     [900, 600],
@@ -16,7 +17,9 @@ const SIZES = [
 const TARGET = fileURLToPath(new URL("../pictures", import.meta.url));
 const FEATURES = new URL("../src/features/", import.meta.url);
 
-const wanted = process.argv.slice(2);
+const isPrefs = (argument) => argument.startsWith("{");
+const prefs = process.argv.slice(2).find(isPrefs);
+const wanted = process.argv.slice(2).filter((argument) => !isPrefs(argument));
 const listed = await Promise.all(
     (await readdir(FEATURES)).map((feature) =>
         import(new URL(`${feature}/pictures.mjs`, FEATURES)).catch((error) => {
@@ -41,7 +44,7 @@ process.exitCode = failed ? 1 : 0;
 async function takePictures() {
     for (let job = jobs.shift(); job; job = jobs.shift()) {
         const file = `${job.name}-${job.size[0]}.png`;
-        const page = await browser.open(job.address, job.size);
+        const page = await browser.open(job.address, job.size, { prefs });
         const complaints = [];
         page.on("pageerror", (error) => complaints.push(error.message));
         page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));
@@ -51,6 +54,7 @@ async function takePictures() {
             await job.show?.(page);
             await page.waitForTimeout(800); // for what fades in
             await page.screenshot({ path: `${TARGET}/${file}`, omitBackground: job.transparent });
+            complaints.push(...(await barriers(page)));
         } catch (error) {
             complaints.push(String(error));
         }
