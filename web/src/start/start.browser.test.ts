@@ -16,8 +16,9 @@ it("shows the browser's menu in text fields only", async () => {
 
 it("rests in the background and wakes when it is needed", async () => {
     const page = await open("?demo=loading");
-    await page.clock.install();
     await page.getByText("Looking through your games...").waitFor();
+    await page.clock.install({ time: 0 });
+    await page.clock.pauseAt(1000); // a slow machine must not age the page
     const state = () =>
         page.evaluate(() => [
             document.documentElement.dataset.resting ?? "awake",

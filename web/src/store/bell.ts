@@ -2,7 +2,7 @@
 
 import { reactive } from "vue";
 import { invoke, type ServiceNotification } from "@/bridge";
-import { errorText } from "./errors";
+import { errorText } from "@/text/errors";
 import { tellFailure } from "./notices";
 
 const quiet = () => ({

@@ -1,7 +1,8 @@
 // What the main window knows, and what can be done from any of its views.
 
+export * from "@/text/errors";
+export * from "./answer";
 export * from "./bell";
-export * from "./errors";
 export * from "./library";
 export * from "./modules";
 export * from "./navigation";

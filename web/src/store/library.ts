@@ -2,7 +2,7 @@
 
 import { ref, shallowReactive } from "vue";
 import { invoke, type GameCard, type LibraryGame, type LibraryStatus, type ShopRow } from "@/bridge";
-import { errorText } from "./errors";
+import { errorText } from "@/text/errors";
 import { tell, tellFailure } from "./notices";
 import { program } from "./program";
 

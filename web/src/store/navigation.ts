@@ -1,6 +1,8 @@
 // Where the user is in the main window, and where they were before.
 
 import { computed, reactive, ref } from "vue";
+import { invoke, serviceDomain } from "@/bridge";
+import { tellError } from "./notices";
 
 /** A game open in a view. */
 export interface OpenGame {
@@ -39,6 +41,11 @@ export function openGame(game: { slug?: string | null; key?: string | null; titl
 
 export function openPerson(username: string) {
     go(`person:${username}`);
+}
+
+/** Opens a page of the service in the browser. */
+export async function openOnService(path: string, failed = `Could not open ${serviceDomain}.`) {
+    await invoke("open_on_pexlo", { path }).catch(() => tellError(failed));
 }
 
 export function goBack() {

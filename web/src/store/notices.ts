@@ -1,7 +1,7 @@
 // One short line at the foot of the window: a new one replaces the old.
 
 import { shallowRef } from "vue";
-import { errorText } from "./errors";
+import { errorText, NOT_READY } from "@/text/errors";
 
 export const notice = shallowRef<{ text: string; error: boolean } | null>(null);
 
@@ -17,7 +17,9 @@ export function tellError(text: string) {
 
 /** "Could not save that. Pexlo could not be reached. Check the connection." */
 export function tellFailure(failure: unknown, what = "") {
-    tellError(what ? `${what} ${errorText(failure)}` : errorText(failure));
+    const text = errorText(failure);
+    if (text === NOT_READY) tell(text);
+    else tellError(what ? `${what} ${text}` : text);
 }
 
 export function hideNotice() {

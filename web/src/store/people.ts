@@ -2,7 +2,8 @@
 
 import { computed, reactive } from "vue";
 import { invoke, type ActivityItem, type ChatSummary, type FriendsActivity } from "@/bridge";
-import { errorText } from "./errors";
+import { windows } from "@/start/views";
+import { errorText, NOT_READY } from "@/text/errors";
 import { tellFailure } from "./notices";
 
 const nobody = (): FriendsActivity => ({ now: [], recent: [], members: [] });
@@ -79,6 +80,7 @@ export function forgetPeople() {
 /** Opens the conversation with a person. */
 export async function openChat(username: string) {
     try {
+        if (!windows.some(({ name }) => name === "chat")) throw `said:${NOT_READY}`;
         await invoke("chat_open", { username });
     } catch (failure) {
         tellFailure(failure);

@@ -2,7 +2,7 @@
 
 import { computed, reactive, ref } from "vue";
 import { invoke, type AppState, type Plan, type SettingsChange } from "@/bridge";
-import { errorText } from "./errors";
+import { errorText } from "@/text/errors";
 import { tellFailure } from "./notices";
 
 export const program = reactive({

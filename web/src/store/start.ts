@@ -4,7 +4,7 @@ import { invoke, listen } from "@/bridge";
 import { forgetNotifications, readUnreadCount } from "./bell";
 import { forgetShelf, readLocal, readShelf, readShop } from "./library";
 import { readModules } from "./modules";
-import { go, openGame, openPerson } from "./navigation";
+import { forgetTrail, go, openGame, openPerson } from "./navigation";
 import { forgetPeople, readChats, readFriends } from "./people";
 import { paired, program, readPlan, readProgram } from "./program";
 
@@ -36,13 +36,14 @@ function listenToProgram() {
 }
 
 async function signedIn() {
+    // Who asked for a person or a game sees it at once, also while the service takes its time.
+    const asked = takeOpenRequest().then(takeCommunity);
     await Promise.all([readLocal(), readFriends(), readChats(), readModules()]);
     void readShelf();
     void readShop();
     void refresh();
     startRefreshing();
-    await takeOpenRequest();
-    await takeCommunity();
+    await asked;
 }
 
 async function programChanged() {
@@ -54,6 +55,7 @@ async function programChanged() {
 }
 
 function forgetAccount() {
+    forgetTrail();
     forgetPeople();
     forgetShelf();
     forgetNotifications();

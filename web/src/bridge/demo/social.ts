@@ -103,7 +103,7 @@ export const socialAnswers: DemoAnswers = {
         const game = games.find(({ slug }) => path === `/app/wishlist/games/${slug}`);
         if (!game) return null;
         if (method !== "GET") game.status = method === "PUT" ? "WANT_TO_PLAY" : "IN_LIBRARY";
-        return wish(game, game.title.length);
+        return wish(game);
     },
 };
 
@@ -113,16 +113,17 @@ function wishlist() {
     return { items, onSale: items.filter((item) => item.discount).length, unseen: items.length ? 1 : 0 };
 }
 
-function wish(game: DemoGame, i: number): WishlistGame {
-    const discount = [40, 0, 0, 25][i % 4]!;
-    const fullCents = [2999, 2499, 0, 1732][i % 4]!;
+function wish(game: DemoGame): WishlistGame {
+    const i = games.indexOf(game) % 5;
+    const discount = [0, 25, 0, 40, 0][i]!;
+    const fullCents = [2499, 1999, 0, 2999, 4999][i]!;
     const released = i !== 2;
     return {
         slug: game.slug,
         title: game.title,
         coverUrl: cover(game.slug),
         wanted: game.status === "WANT_TO_PLAY",
-        addedAt: ago(900 + i * 5000),
+        addedAt: ago(900 + games.indexOf(game) * 500),
         released,
         releaseDate: released ? `${game.year}-05-02` : "2027-03-18",
         priceCents: released ? Math.round(fullCents * (1 - discount / 100)) : null,

@@ -9,7 +9,7 @@ export const answers: DemoAnswers = {
         web: asked.has("web"),
         locked,
         choices: [
-            { id: "1", title: "Steam", username: "robin_ashdown" },
+            { id: "1", title: asked.has("web") ? "GOG" : "Steam", username: "robin_ashdown" },
             { id: "2", title: "Steam, for the living room", username: "ashdown_family" },
         ].slice(0, asked.has("web") ? 1 : 2),
     }),

@@ -1,12 +1,21 @@
 const openAll = (page) => page.keyboard.press("Control+.");
 
+async function openFolderMenu(page) {
+    await openAll(page);
+    await page
+        .getByRole("button", { name: /Add-ons/ })
+        .last()
+        .click();
+    await page.getByRole("button", { name: "Add Notes" }).click();
+    await page.getByRole("button", { name: "Notes", exact: true }).click({ button: "right" });
+}
+
 export const pictures = [
     { name: "frame-all-places", show: openAll },
     {
         name: "frame-folder",
         show: async (page) => {
-            const menu = page.getByRole("button", { name: "Notes", exact: true });
-            await menu.click({ button: "right" });
+            await openFolderMenu(page);
             await page.getByRole("menuitem", { name: "Library" }).click();
             await page.getByRole("button", { name: "Save" }).click();
             await page.getByRole("button", { name: "Folder" }).click();
@@ -15,6 +24,6 @@ export const pictures = [
     {
         name: "frame-folder-menu",
         sizes: [[900, 600]],
-        show: (page) => page.getByRole("button", { name: "Notes", exact: true }).click({ button: "right" }),
+        show: openFolderMenu,
     },
 ];

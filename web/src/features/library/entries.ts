@@ -62,7 +62,7 @@ export function mergeLibrary(local: LibraryGame[], shelf: GameCard[], shop: Shop
     const byName = new Map<string, GameCard>();
     for (const card of shelf) {
         const key = nameKey(card.title);
-        if (!bySlug.has(card.slug) && !byName.has(key)) byName.set(key, card);
+        if (key && !bySlug.has(card.slug) && !byName.has(key)) byName.set(key, card);
     }
     for (const entry of entries) {
         const card = entry.card ? undefined : byName.get(nameKey(entry.title));
@@ -135,7 +135,8 @@ export function minutesOf({ steamMinutes, minutes, earlierMinutes }: LibraryGame
 function join(entry: Entry, other: Entry) {
     entry.minutes += other.minutes;
     if ((other.lastPlayedAt ?? "") > (entry.lastPlayedAt ?? "")) entry.lastPlayedAt = other.lastPlayedAt;
-    if (other.installed && !entry.installed) entry.source = other.source;
+    // The copy that can be played is the one that the entry opens.
+    if (other.installed && !entry.installed) Object.assign(entry, { source: other.source, game: other.game });
     entry.installed ||= other.installed;
     entry.sources = [...new Set([...entry.sources, ...other.sources])];
 }

@@ -1,10 +1,10 @@
 // The games the user wants, kept by the service.
 
-import { reactive } from "vue";
+import { reactive, watch } from "vue";
 import { invoke, type Wishlist, type WishlistGame } from "@/bridge";
-import { errorText, tellError } from "@/store";
+import { errorText, profile, tellError } from "@/store";
 
-export const wishlist = reactive({
+const nothing = () => ({
     items: [] as WishlistGame[],
     onSale: 0,
     unseen: 0,
@@ -13,6 +13,14 @@ export const wishlist = reactive({
     /** The library shows the wishlist in place of the games. */
     shown: false,
 });
+
+export const wishlist = reactive(nothing());
+
+// Another account on this PC must see nothing of the last one.
+watch(
+    () => profile.value?.username,
+    () => Object.assign(wishlist, nothing()),
+);
 
 function ask<T>(method: string, path: string, body?: unknown) {
     return invoke("module_api", { module: "wishlist", method, path, body }) as Promise<T>;

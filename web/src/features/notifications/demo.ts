@@ -5,7 +5,7 @@ import { ago, games, people } from "@/bridge/demo/world";
 type Row = [type: string, who: number | null, game: string | null, minutes: number, more?: Partial<ServiceNotification>];
 
 const ROWS: Row[] = [
-    ["WISHLIST_SALE", null, "Marrow Deep", 14, { note: "17.99 € instead of 29.99 €" }],
+    ["WISHLIST_SALE", null, "Marrow Deep", 14, { note: "€17.99 instead of €29.99" }],
     ["FOLLOWED_RATING", 2, "Saltglass Harbor", 71, { ratingValue: 10 }],
     ["NEW_FOLLOWER", 4, null, 190],
     ["REVIEW_REACTION", 0, "Ninefold Crown", 640],

@@ -61,15 +61,13 @@ function pageOf(person: DemoPerson): PersonPage {
             items:
                 person === STRANGER
                     ? []
-                    : theirs
-                          .slice(2, 10)
-                          .map((game, i) => ({
-                              ...bare(game),
-                              yourRating: game.rating,
-                              theirRating: i % 4 === 3 ? null : 10 - ((i * 3) % 5),
-                              yourMinutes: game.minutes,
-                              theirMinutes: 300 + i * 700,
-                          })),
+                    : theirs.slice(2, 10).map((game, i) => ({
+                          ...bare(game),
+                          yourRating: game.rating,
+                          theirRating: i % 4 === 3 ? null : 10 - ((i * 3) % 5),
+                          yourMinutes: game.minutes,
+                          theirMinutes: 300 + i * 700,
+                      })),
         },
         activity: {
             items:
@@ -124,16 +122,14 @@ export const answers: DemoAnswers = {
                 { key: "speed", group: "play", words: "going very fast", youMore: true },
                 { key: "dark", group: "mood", words: "dark places", youMore: false },
             ],
-            playTogether: games
-                .slice(10, 14)
-                .map((game) => ({
-                    slug: game.slug,
-                    title: game.title,
-                    coverUrl: cover(game.slug),
-                    coop: true,
-                    yourShelf: game.status,
-                    theirShelf: null,
-                })),
+            playTogether: games.slice(10, 14).map((game) => ({
+                slug: game.slug,
+                title: game.title,
+                coverUrl: cover(game.slug),
+                coop: true,
+                yourShelf: game.status,
+                theirShelf: null,
+            })),
         };
     },
 };

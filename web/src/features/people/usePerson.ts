@@ -1,24 +1,22 @@
 // A person's page as the service tells it, and following them.
 
-import { computed, ref, shallowRef } from "vue";
-import { invoke, type PersonPage } from "@/bridge";
-import { errorText, friends, readFriends, tellFailure } from "@/store";
+import { computed, ref } from "vue";
+import { invoke } from "@/bridge";
+import { errorText, friends, readFriends, tellFailure, useAnswer } from "@/store";
 
 export function usePerson(username: string) {
-    const page = shallowRef<PersonPage | null>(null);
-    const problem = ref<string | null>(null);
-
-    async function read() {
-        problem.value = null;
-        try {
-            page.value = await invoke("person_page", { username });
-        } catch (failure) {
-            problem.value = /rejected:40[04]/.test(String(failure))
-                ? "Nobody on Pexlo has this name any more."
-                : errorText(failure);
-        }
-    }
-    void read();
+    const gone = ref(false);
+    const {
+        answer: page,
+        problem,
+        read,
+    } = useAnswer(
+        () => invoke("person_page", { username }),
+        (failure) => {
+            gone.value = /rejected:40[04]/.test(String(failure));
+            return errorText(failure);
+        },
+    );
 
     const profile = computed(() => page.value?.profile ?? null);
 
@@ -38,6 +36,8 @@ export function usePerson(username: string) {
 
     return {
         page,
+        /** Nobody has this name, or nobody has it any more. */
+        gone,
         profile,
         problem,
         read,

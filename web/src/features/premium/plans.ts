@@ -1,29 +1,9 @@
 // The user's membership, as the service tells it.
 
-import { ref, shallowRef } from "vue";
 import { invoke, type PremiumOverview } from "@/bridge";
-import { couldNotOpenService, errorText, tellError } from "@/store";
+import { useAnswer } from "@/store";
 
-export function usePlans() {
-    const overview = shallowRef<PremiumOverview | null>(null);
-    const problem = ref<string | null>(null);
-
-    async function read() {
-        problem.value = null;
-        try {
-            overview.value = await invoke("premium_overview");
-        } catch (failure) {
-            problem.value = errorText(failure);
-        }
-    }
-    void read();
-
-    return { overview, problem, read };
-}
-
-export function openPremium(path = "/premium") {
-    invoke("open_on_pexlo", { path }).catch(() => tellError(couldNotOpenService));
-}
+export const usePlans = () => useAnswer(() => invoke("premium_overview"));
 
 /** "Pexlo+ until 1 June 2027". */
 export function planLine({ active, plan, plans, until }: PremiumOverview) {

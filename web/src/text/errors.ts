@@ -1,6 +1,8 @@
 // What a failed command says to the user.
 
-import { serviceDomain } from "@/bridge";
+/** What the program answers to a command that this version of it does not have. Nothing went wrong, so whoever shows it
+ *  does so calmly and offers no other try. */
+export const NOT_READY = "This part of Pexlo is not ready yet.";
 
 const SENTENCES: [pattern: RegExp, sentence: string | ((text: string) => string)][] = [
     [/said:\s*\S/, (text) => text.slice(text.indexOf("said:") + "said:".length).trim()],
@@ -37,6 +39,3 @@ function epicText(text: string) {
     const status = text.match(/epic:refused:(\d{3})/)?.[1];
     return `Epic refused the request${status ? ` (${status})` : ""}. Sign in again and copy a new code; if it keeps happening, Epic may have changed something.`;
 }
-
-/** For texts that name the service: "Could not open pexlo.net." */
-export const couldNotOpenService = `Could not open ${serviceDomain}.`;

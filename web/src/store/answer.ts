@@ -1,0 +1,23 @@
+// What a view asks the program for when it opens.
+
+import { ref, shallowRef } from "vue";
+import { errorText } from "@/text/errors";
+
+/** Asks at once, and again whenever `read` is called: an answer stays until the next one, beside the problem of a later
+ *  try. */
+export function useAnswer<T>(ask: () => Promise<T>, sentenceOf: (failure: unknown) => string = errorText) {
+    const answer = shallowRef<T | null>(null);
+    const problem = ref<string | null>(null);
+
+    async function read() {
+        problem.value = null;
+        try {
+            answer.value = await ask();
+        } catch (failure) {
+            problem.value = sentenceOf(failure);
+        }
+    }
+    void read();
+
+    return { answer, problem, read };
+}
