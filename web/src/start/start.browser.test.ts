@@ -16,9 +16,11 @@ it("shows the browser's menu in text fields only", async () => {
 
 it("rests in the background and wakes when it is needed", async () => {
     const page = await open("?demo=loading");
-    await page.getByText("Looking through your games...").waitFor();
     await page.clock.install({ time: 0 });
-    await page.clock.pauseAt(1000); // a slow machine must not age the page
+    await page.reload(); // every timer of the page belongs to that clock now
+    await page.getByText("Looking through your games...").waitFor();
+    await page.clock.pauseAt(600_000); // a slow machine must not age the page
+    await page.evaluate(() => dispatchEvent(new Event("focus")));
     const state = () =>
         page.evaluate(() => [
             document.documentElement.dataset.resting ?? "awake",
