@@ -29,13 +29,13 @@ namespace {
 constexpr auto version = "0.36.2";
 
 constexpr auto content_policy =
-    "default-src 'self'; base-uri 'none'; connect-src ipc: http://ipc.localhost; font-src 'self'; "
-    "form-action 'none'; "
-    "img-src 'self' data: https: http://pexlo-clip.localhost pexlo-clip: http://pexlo-cfile.localhost "
-    "pexlo-cfile:; "
-    "media-src 'self' data: http://pexlo-clip.localhost pexlo-clip: http://pexlo-cfile.localhost "
-    "pexlo-cfile:; "
-    "object-src 'none'; script-src 'self' 'wasm-unsafe-eval' http://pexlo-module.localhost pexlo-module:; "
+    "default-src 'self'; base-uri 'none'; font-src 'self'; form-action 'none'; object-src 'none'; "
+    "connect-src ipc: http://ipc.localhost; "
+    "img-src 'self' data: https: "
+    "http://pexlo-clip.localhost pexlo-clip: http://pexlo-cfile.localhost pexlo-cfile:; "
+    "media-src 'self' data: "
+    "http://pexlo-clip.localhost pexlo-clip: http://pexlo-cfile.localhost pexlo-cfile:; "
+    "script-src 'self' 'wasm-unsafe-eval' http://pexlo-module.localhost pexlo-module:; "
     "style-src 'self' 'unsafe-inline' http://pexlo-module.localhost pexlo-module:";
 
 // The service that the program talks to may stand behind an authority of its own; its pictures are then shown
@@ -100,7 +100,6 @@ Application Program::application()
         if (core_)
             core_->windows->handle(event);
     };
-    application.may_use = [](std::string_view, PagePermission) { return true; };
     application.open_outside = [this](std::string_view url) {
         core_->run([this, url = std::string(url)] { open_outside(url); });
     };

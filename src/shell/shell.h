@@ -57,7 +57,8 @@ struct WindowOptions {
     // are gone with the window.
     std::string user_agent, data_folder;
     std::function<void()> on_loaded;
-    std::function<bool(std::string_view url)> may_navigate; // any page of the program when not set
+    // Without it, to pages of the program only: an outside address needs one.
+    std::function<bool(std::string_view url)> may_navigate;
 };
 
 enum class ResizeEdge { North, NorthEast, East, SouthEast, South, SouthWest, West, NorthWest };
@@ -182,8 +183,6 @@ struct Tray {
     std::function<void()> on_click; // the left button was released
 };
 
-enum class PagePermission { Microphone, Camera, Clipboard, Notifications };
-
 struct ExitRequest {
     std::optional<int> code; // none: the last window closed
     bool prevent = false;
@@ -206,10 +205,8 @@ struct Application {
     // whatever takes time is answered from another one.
     std::vector<std::pair<std::string, std::function<void(SchemeRequest)>>> schemes;
 
-    std::function<void(PageCall)> on_call;             // on the window thread
-    std::function<void(WindowEvent&)> on_window_event; // on the window thread
-    std::function<bool(std::string_view window, PagePermission)>
-        may_use;                                            // asked for the program's own pages only
+    std::function<void(PageCall)> on_call;                  // on the window thread
+    std::function<void(WindowEvent&)> on_window_event;      // on the window thread
     std::function<void(std::string_view url)> open_outside; // links that leave the program
 
     // Pages also trust this host when this authority (PEM) has signed its certificate.

@@ -11,21 +11,6 @@ namespace pexlo {
 
 namespace {
 
-std::optional<PagePermission> permission_of(QWebEnginePage::Feature feature)
-{
-    switch (feature) {
-    case QWebEnginePage::MediaAudioCapture:
-        return PagePermission::Microphone;
-    case QWebEnginePage::MediaVideoCapture:
-    case QWebEnginePage::MediaAudioVideoCapture:
-        return PagePermission::Camera;
-    case QWebEnginePage::Notifications:
-        return PagePermission::Notifications;
-    default:
-        return std::nullopt;
-    }
-}
-
 // The service may stand behind an authority of its own. Its certificate must then be right in every other
 // way.
 bool is_trusted(const QWebEngineCertificateError& error, const std::string& host)
@@ -61,20 +46,18 @@ bool is_own_page(const QUrl& url)
     return url.scheme() == page_scheme && url.host() == "pexlo" && url.port() == -1;
 }
 
-Page::Page(const WindowContext& context, const WindowOptions& options, QWebEngineProfile* profile,
-           QObject* parent)
-    : QWebEnginePage(profile, parent)
-    , context_(context)
-    , label_(options.label)
-    , may_navigate_(options.may_navigate)
+Page::Page(const WindowContext& context, std::function<bool(std::string_view)> may_navigate,
+           QWebEngineProfile* profile, QObject* parent)
+    : QWebEnginePage(profile, parent), context_(context), may_navigate_(std::move(may_navigate))
 {
-    connect(
-        this, &QWebEnginePage::featurePermissionRequested, this, [this](const QUrl& origin, Feature feature) {
-            auto permission = permission_of(feature);
-            bool granted = permission && is_own_page(origin) && context_.may_use &&
-                           context_.may_use(label_, *permission);
-            setFeaturePermission(origin, feature, granted ? PermissionGrantedByUser : PermissionDeniedByUser);
-        });
+    connect(this, &QWebEnginePage::featurePermissionRequested, this,
+            [this](const QUrl& origin, Feature feature) {
+                bool captures = feature == MediaAudioCapture || feature == MediaVideoCapture ||
+                                feature == MediaAudioVideoCapture;
+                setFeaturePermission(origin, feature,
+                                     captures && is_own_page(origin) ? PermissionGrantedByUser
+                                                                     : PermissionDeniedByUser);
+            });
     connect(this, &QWebEnginePage::certificateError, this, [this](QWebEngineCertificateError error) {
         if (is_trusted(error, context_.trusted_host))
             error.acceptCertificate();

@@ -12,8 +12,8 @@ bool is_own_page(const QUrl& url);
 // program's own pages may use the microphone and the like.
 class Page final : public QWebEnginePage {
 public:
-    Page(const WindowContext& context, const WindowOptions& options, QWebEngineProfile* profile,
-         QObject* parent);
+    Page(const WindowContext& context, std::function<bool(std::string_view)> may_navigate,
+         QWebEngineProfile* profile, QObject* parent);
 
 protected:
     bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool main_frame) override;
@@ -23,7 +23,6 @@ private:
     void open_outside(const QUrl& url);
 
     const WindowContext& context_;
-    std::string label_;
     std::function<bool(std::string_view)> may_navigate_;
 };
 

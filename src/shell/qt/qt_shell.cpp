@@ -73,7 +73,6 @@ QtShell::QtShell(Application& application) : application_(application)
                 application.page_facts,
                 while_running(application.on_call),
                 [this](WindowEvent& event) { window_event(event); },
-                application.may_use,
                 while_running(application.open_outside),
                 application.trusted_host};
 }

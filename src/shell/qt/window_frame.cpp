@@ -105,7 +105,7 @@ WindowFrame::~WindowFrame()
 
 void WindowFrame::load_page()
 {
-    auto* page = new Page(context_, options_, context_.profile, view);
+    auto* page = new Page(context_, options_.may_navigate, context_.profile, view);
     view->setPage(page);
     QColor background = options_.transparent ? QColor(Qt::transparent) : QColor(qt_text(options_.background));
     if (background.isValid()) {
@@ -155,7 +155,7 @@ void WindowFrame::load_outside_address()
     }
     if (!options_.user_agent.empty())
         own_profile_->setHttpUserAgent(qt_text(options_.user_agent));
-    auto* page = new Page(context_, options_, own_profile_.get(), view);
+    auto* page = new Page(context_, options_.may_navigate, own_profile_.get(), view);
     view->setPage(page);
     if (!options_.first_script.empty()) {
         QWebEngineScript script;

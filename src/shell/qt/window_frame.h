@@ -22,7 +22,6 @@ struct WindowContext {
     std::string page_facts;
     std::function<void(PageCall)> on_call;
     std::function<void(WindowEvent&)> on_event;
-    std::function<bool(std::string_view window, PagePermission)> may_use;
     std::function<void(std::string_view url)> open_outside;
     std::string trusted_host;
 };
