@@ -173,10 +173,13 @@ void WindowFrame::load_outside_address()
 
 void WindowFrame::show_in_place()
 {
+    auto free = screen()->availableGeometry();
+    if (options_.resizable)
+        QWidget::resize(size().boundedTo(free.size())); // its title bar has to be within reach
+    auto place = free.center() - rect().center();
     if (options_.position)
-        move(QPointF(options_.position->x, options_.position->y).toPoint());
-    else
-        move(screen()->availableGeometry().center() - rect().center());
+        place = QPointF(options_.position->x, options_.position->y).toPoint();
+    move(std::max(place.x(), free.left()), std::max(place.y(), free.top()));
     if (options_.maximized)
         setWindowState(Qt::WindowMaximized);
     if (options_.visible)
