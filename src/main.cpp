@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include <fmt/format.h>
+
 #include "api/client.h"
 #include "app/assets.h"
 #include "app/features.h"
@@ -28,6 +30,7 @@ namespace {
 
 constexpr auto version = "0.36.2";
 
+// {}: the digests of the page's scripts.
 constexpr auto content_policy =
     "default-src 'self'; base-uri 'none'; font-src 'self'; form-action 'none'; object-src 'none'; "
     "connect-src ipc: http://ipc.localhost; "
@@ -35,7 +38,7 @@ constexpr auto content_policy =
     "http://pexlo-clip.localhost pexlo-clip: http://pexlo-cfile.localhost pexlo-cfile:; "
     "media-src 'self' data: "
     "http://pexlo-clip.localhost pexlo-clip: http://pexlo-cfile.localhost pexlo-cfile:; "
-    "script-src 'self' 'wasm-unsafe-eval' http://pexlo-module.localhost pexlo-module:; "
+    "script-src 'self' 'wasm-unsafe-eval' http://pexlo-module.localhost pexlo-module: {}; "
     "style-src 'self' 'unsafe-inline' http://pexlo-module.localhost pexlo-module:";
 
 // The service that the program talks to may stand behind an authority of its own; its pictures are then shown
@@ -88,7 +91,7 @@ Application Program::application()
     application.name = "Pexlo";
     application.icon_png = assets_.get("/icon.png").value_or("");
     application.data_folder = system_.folders->data();
-    application.content_policy = content_policy;
+    application.content_policy = fmt::format(content_policy, assets_.script_digests());
     application.asset = [this](std::string_view path) -> std::optional<SchemeContent> {
         auto served = assets_.serve(path);
         if (!served)

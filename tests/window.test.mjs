@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
 import { after, before, test } from "node:test";
 
 import { start } from "./driver.mjs";
@@ -37,4 +38,20 @@ test("the page runs under its policy, with its own storage and a frozen prototyp
     }));
     assert.match(foreign, /^script-src/);
     assert.equal(await main.evaluate("localStorage.setItem('x', '1'), localStorage.getItem('x')"), "1");
+});
+
+test("the program carries its whole page, and its policy names every script", async () => {
+    const policy = await main.evaluate(() => document.querySelector("meta[http-equiv]").content);
+    const allowed = policy.split("; ").find((rule) => rule.startsWith("script-src")).split(" ");
+    const engine = await main.page.createCDPSession();
+    await engine.send("Page.enable");
+    const { frameTree: { frame, resources } } = await engine.send("Page.getResourceTree");
+    const scripts = resources.filter(({ type }) => type === "Script").map(({ url }) => url);
+    assert.ok(scripts.length > 1);
+    for (const url of scripts) {
+        assert.match(url, /^pexlo-app:\/\/pexlo\/assets\/[\w.-]+-[\w-]{8}\.js$/);
+        const { content, base64Encoded } = await engine.send("Page.getResourceContent", { frameId: frame.id, url });
+        const digest = createHash("sha256").update(content, base64Encoded ? "base64" : "utf8").digest("base64");
+        assert.ok(allowed.includes(`'sha256-${digest}'`), url);
+    }
 });

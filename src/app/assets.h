@@ -16,6 +16,9 @@ public:
     // The content of exactly this path ("/index.html"); nothing when it is not there or does not decompress.
     std::optional<std::string> get(std::string_view path) const;
 
+    // What a content policy calls the scripts: "'sha256-…' 'sha256-…'".
+    std::string script_digests() const { return get("").value_or(""); }
+
     struct Served {
         std::string path, content;
         std::string_view type;
