@@ -30,15 +30,17 @@ bool is_workplace(std::string_view label)
 
 void Windows::show_main()
 {
-    core_.shell.post([this] {
-        (void)open({.label = "main",
-                    .page = main_was_open_.exchange(true) ? "index.html?quick=1" : "index.html",
-                    .size = {1180, 760},
-                    .smallest_size = Size{900, 600},
-                    .frame = false,
-                    .background = dark});
-        refresh_seen("main");
-    });
+    // At its start the program is on the window thread already: the page then loads while everything else
+    // begins.
+    if (!core_.shell.on_window_thread())
+        return core_.shell.post([this] { show_main(); });
+    (void)open({.label = "main",
+                .page = main_was_open_.exchange(true) ? "index.html?quick=1" : "index.html",
+                .size = {1180, 760},
+                .smallest_size = Size{900, 600},
+                .frame = false,
+                .background = dark});
+    refresh_seen("main");
 }
 
 Result<> Windows::open_chat(std::string_view username, std::string_view name)
