@@ -42,19 +42,31 @@ export function recognise(world, source, externalId, name) {
     const key = `${source}:${externalId}`;
     if (Object.hasOwn(launcherGames, key)) return catalogue[launcherGames[key]];
     if (!name) return null;
-    const known = Object.values(catalogue).find((game) => plain(game.title) === plain(name));
-    if (!known && source === "MANUAL") return null;
-    const game = known ?? newGame(name);
-    catalogue[game.slug] ??= game;
+    const [titles, title] = [titlesOf(catalogue), plain(name)];
+    if (!titles.has(title)) {
+        if (source === "MANUAL") return null;
+        const game = newGame(name);
+        titles.set(title, catalogue[game.slug] ??= game);
+    }
+    const game = titles.get(title);
     launcherGames[key] = game.slug;
-    return catalogue[game.slug];
+    return game;
 }
+
+/** The catalogue's games by their plain title: a PC may report ten thousand at once. Only recognise() adds games. */
+function titlesOf(catalogue) {
+    if (!titlesByCatalogue.has(catalogue))
+        titlesByCatalogue.set(catalogue, new Map(Object.values(catalogue).reverse().map((game) => [plain(game.title), game])));
+    return titlesByCatalogue.get(catalogue);
+}
+const titlesByCatalogue = new WeakMap();
 
 /** A title as launchers and people agree on it: no marks, no accents, no spaces. */
 export const plain = (title) => title.replace(/[™®©]/g, "").normalize("NFKD").toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
 
 function newGame(title) {
-    const traits = Object.keys(traitWords).sort((a, b) => chance(title, a) - chance(title, b)).slice(0, 3);
+    const left = Object.keys(traitWords);
+    const traits = [1, 2, 3].map((draw) => left.splice(Math.floor(chance(title, draw) * left.length), 1)[0]);
     const slug = slugOf(title) || `game-${createHash("sha1").update(title).digest("hex").slice(0, 8)}`;
     return { slug, title, year: null, genres: [], traits, risks: [], studio: "", summary: null, index: null };
 }
