@@ -13,7 +13,7 @@ namespace {
 constexpr int deepest_section = 24;
 // Each entry begins with its id and size; 60 further bytes of dates and sums stand before its values.
 constexpr std::size_t entry_header = 8, values_start = 60;
-constexpr std::size_t most_names = 1'000'000; // Steam has some thousands
+constexpr std::size_t most_names = 4'000'000; // an empty one takes a byte there and sixteen here
 
 std::uint64_t number_at(std::string_view bytes, std::size_t offset, std::size_t size)
 {
