@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 #include <set>
+#include <utility>
 
 #include "base/text.h"
 #include "library/game_names.h"
@@ -172,18 +173,30 @@ std::string game_name(ProgramFile& program_file, std::string_view exe_path, std:
 
 }
 
-std::optional<OutsideGame> OutsideGames::look_at(std::string_view exe_path, std::int64_t now,
-                                                 std::int64_t delta, bool user_is_there)
+void OutsideGames::end_runs()
+{
+    for (auto& [path, candidate] : candidates_)
+        candidate.process = 0;
+}
+
+std::optional<OutsideGame> OutsideGames::look_at(std::string_view exe_path, ProcessId process,
+                                                 std::int64_t now, std::int64_t delta, bool user_is_there)
 {
     if (candidates_.size() > most_candidates)
         candidates_.clear();
     auto normalized = normalize_dir(exe_path);
-    auto& candidate = candidates_.try_emplace(normalized, Candidate{.first_seen = now}).first->second;
+    auto& candidate = candidates_[normalized];
     if (candidate.decided)
         return std::nullopt;
-    if (user_is_there)
+    if (std::exchange(candidate.process, process) != process) {
+        candidate.first_seen = now;
+        candidate.active_secs = 0;
+    }
+    if (user_is_there) {
         candidate.active_secs += delta;
-    if (candidate.active_secs < enough_play)
+        candidate.played_secs += delta;
+    }
+    if (candidate.played_secs < enough_play)
         return std::nullopt;
 
     // Whatever comes out of this, it is not looked at again.

@@ -10,6 +10,7 @@
 
 #include "platform/pc_path.h"
 #include "platform/platform.h"
+#include "platform/processes.h"
 
 namespace pexlo {
 
@@ -18,6 +19,7 @@ struct OutsideGame {
     std::string name;
     std::optional<std::uint32_t> steam_app_id;
     PcPath exe_path;
+    // Of the run that goes on: earlier ones are over, and what lay between them was no play.
     std::int64_t first_seen = 0; // unix seconds
     std::int64_t active_secs = 0;
 };
@@ -27,12 +29,16 @@ public:
     explicit OutsideGames(Platform system) : system_(std::move(system)) {}
 
     // The program in front at `now`, `delta` seconds after the last look. Gives each game once.
-    std::optional<OutsideGame> look_at(std::string_view exe_path, std::int64_t now, std::int64_t delta,
-                                       bool user_is_there);
+    std::optional<OutsideGame> look_at(std::string_view exe_path, ProcessId process, std::int64_t now,
+                                       std::int64_t delta, bool user_is_there);
+    // The PC slept: what goes on running is a new run.
+    void end_runs();
 
 private:
     struct Candidate {
+        ProcessId process = 0; // that of the present run
         std::int64_t first_seen = 0, active_secs = 0;
+        std::int64_t played_secs = 0; // in all runs
         bool decided = false;
     };
 

@@ -16,7 +16,7 @@ protected:
     }
     std::optional<OutsideGame> played(PcPath program, std::int64_t seconds = 180)
     {
-        return games.look_at(program, 1000, seconds, true);
+        return games.look_at(program, 50, 1000, seconds, true);
     }
 
     FakeSystem system;
@@ -75,7 +75,7 @@ TEST_F(OutsideGamesTest, ThreeMinutesInFrontOfSomebody)
     put("C:\\Foo\\steam_appid.txt", " 480\n");
     system.program_file->product_names["C:\\Foo\\foo.exe"] = "Unity Player";
     EXPECT_FALSE(played("C:\\Foo\\foo.exe", 179));
-    EXPECT_FALSE(games.look_at("C:\\Foo\\foo.exe", 1100, 100, false));
+    EXPECT_FALSE(games.look_at("C:\\Foo\\foo.exe", 50, 1100, 100, false));
     auto found = played("c:/foo/foo.exe", 1);
     // Another spelling of the same path; the fake disk knows only the first.
     EXPECT_FALSE(found);
@@ -88,6 +88,24 @@ TEST_F(OutsideGamesTest, ThreeMinutesInFrontOfSomebody)
     EXPECT_EQ(found->name, "The Bar Game");
     EXPECT_EQ(found->first_seen, 1000);
     EXPECT_EQ(found->active_secs, 180);
+}
+
+TEST_F(OutsideGamesTest, HoursBetweenTwoRunsAreNotPlayed)
+{
+    for (bool pc_slept : {false, true}) {
+        PcPath program = pc_slept ? "C:\\Bar\\bar.exe" : "C:\\Foo\\foo.exe";
+        put(program);
+        put(join(parent_folder(program), "data.win"));
+        EXPECT_FALSE(games.look_at(program, 50, 1000, 170, true));
+        if (pc_slept)
+            games.end_runs();
+        ProcessId next = pc_slept ? 50 : 51;
+        EXPECT_FALSE(games.look_at(program, next, 20'000, 0, true));
+        auto found = games.look_at(program, next, 20'010, 10, true);
+        ASSERT_TRUE(found) << "three minutes in all";
+        EXPECT_EQ(found->first_seen, 20'000);
+        EXPECT_EQ(found->active_secs, 10);
+    }
 }
 
 }

@@ -136,6 +136,7 @@ std::vector<TrackerEvent> Tracker::scan(std::int64_t now)
         while (!sessions_.empty())
             finish_session(sessions_.begin()->first, *last_scan_, events);
         processes_.clear();
+        outside_games_.end_runs();
         fresh = true;
         gap = 0;
     }
@@ -221,7 +222,7 @@ std::optional<OutsideGame> Tracker::detect_outside_game(const std::vector<Proces
     const auto& path = seen_in_front_->path;
     if (!path || index_.by_folder(*path))
         return std::nullopt;
-    return outside_games_.look_at(*path, now, delta, user_is_there);
+    return outside_games_.look_at(*path, in_front, now, delta, user_is_there);
 }
 
 void Tracker::finish_session(const std::string& key, std::int64_t end, std::vector<TrackerEvent>& events)
