@@ -43,7 +43,7 @@ process.exitCode = failed ? 1 : 0;
 
 async function takePictures() {
     for (let job = jobs.shift(); job; job = jobs.shift()) {
-        const file = `${job.name}-${job.size[0]}.png`;
+        const file = `${job.name}-${job.size[0]}${prefs ? "-prefs" : ""}.png`;
         const page = await browser.open(job.address, job.size, { prefs });
         const complaints = [];
         page.on("pageerror", (error) => complaints.push(error.message));

@@ -21,6 +21,7 @@ export function startPrefs(isMainPage: boolean) {
     applyPrefs();
     watch(prefs, applyPrefs);
     lessMotion?.addEventListener("change", applyPrefs);
+    addEventListener("resize", measureRoom);
     if (isMainPage) tellToastStyle();
 }
 
@@ -39,6 +40,7 @@ export function applyPrefs() {
     const root = document.documentElement;
     const looks = prefs.accessibility;
     root.style.fontSize = `${Math.round(looks.textSize * 10.4) / 10}%`;
+    measureRoom();
     Object.assign(root.dataset, {
         density: looks.density,
         groupSpacing: looks.groupSpacing,
@@ -61,6 +63,14 @@ export function applyPrefs() {
         appliedZoom = looks.zoom;
         setZoom(looks.zoom / 100);
     }
+}
+
+// What fits beside each other depends on the text size too, of which a media query knows nothing: styles ask for
+// data-room instead.
+function measureRoom() {
+    const root = document.documentElement;
+    const width = innerWidth / Number.parseFloat(getComputedStyle(root).fontSize);
+    root.dataset.room = width < 45 ? "tight" : width < 66 ? "narrow" : "wide";
 }
 
 // Toasts are windows of their own, which the native side places and takes away.

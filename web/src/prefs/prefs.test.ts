@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { localeOf } from "./dates";
 import { keyName, sanitiseKeys } from "./keys";
 import { DEFAULT_PALETTE, sanitisePrefs } from "./record";
-import { luminance, mix, serversVariables, themeVariables } from "./theme";
+import { luminance, mix, serversVariables, themeVariables, THEMES } from "./theme";
 
 it.each([
     [{ accessibility: { textSize: 200 } }, (p: Prefs) => p.accessibility.textSize, 160],
@@ -80,4 +80,22 @@ it("reads stored keys soundly", () => {
         release: 2000,
         window: { search: "Ctrl+J", places: "Ctrl+.", library: "" },
     });
+});
+
+it.each([
+    ...THEMES.flatMap(({ id, palette, online }) => (palette ? [{ id, palette, online }] : [])),
+    {
+        id: "a light one",
+        palette: { frame: "#e6e9ec", page: "#f7f8fa", panel: "#ffffff", accent: "#9ad0ff", text: "#1c2126" },
+        online: "#2bff6e",
+    },
+])("$id: quiet and coloured texts can be read on every surface", ({ palette, online }) => {
+    const variables = themeVariables(palette, online, false);
+    const contrasts = ["--secondary-text", "--muted-text", "--accent-text", "--online-text"].flatMap((text) =>
+        ["--page-surface-0", "--page-surface-3", "--color-surface-0", "--color-surface-3"].map((surface) => {
+            const [light, dark] = [variables[text]!, variables[surface]!].map(luminance).sort((a, b) => b - a);
+            return (light! + 0.05) / (dark! + 0.05);
+        }),
+    );
+    expect(Math.min(...contrasts)).toBeGreaterThanOrEqual(4.5);
 });

@@ -101,7 +101,30 @@ export function themeVariables(palette: Palette, online: string, highContrast: b
         ...steps("--color-moss-", accent, "#ffffff", { 50: 0.9, 100: 0.75, 200: 0.51, 300: 0.24 }),
         ...steps("--color-moss-", accent, "#000000", { 500: 0.07, 600: 0.22, 700: 0.38, 800: 0.52, 900: 0.62, 950: 0.78 }),
         ...onlineVariables(online),
+        ...textVariables(palette, online, highContrast),
+        "--accent-hover": inverse === "#ffffff" ? mix(accent, "#000000", 0.1) : mix(accent, "#ffffff", 0.24),
     } as Record<string, string>;
+}
+
+// Palettes are free, and what is written in them has to be read.
+function textVariables({ frame, page, accent, text }: Palette, online: string, highContrast: boolean) {
+    const surfaces = [mix(frame, text, 0.085), mix(page, text, 0.085)];
+    const readable = (colour: string, towards: string, least: number) => {
+        for (let share = 0; share < 1; share += 0.05) {
+            const mixed = mix(colour, towards, share);
+            if (surfaces.every((surface) => contrast(mixed, surface) >= least)) return mixed;
+        }
+        return towards;
+    };
+    const strongest = luminance(page) > 0.4 ? "#000000" : "#ffffff";
+    return {
+        "--accent-text": readable(mix(accent, strongest, 0.24), strongest, 4.5),
+        "--online-text": readable(mix(online, strongest, 0.35), strongest, 4.5),
+        ...(!highContrast && {
+            "--secondary-text": readable(mix(text, page, 0.33), text, 5.2),
+            "--muted-text": readable(mix(text, page, 0.53), text, 4.5),
+        }),
+    };
 }
 
 function onlineVariables(online: string) {
@@ -125,6 +148,11 @@ export function luminance(colour: string) {
         return share <= 0.03928 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
     });
     return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!;
+}
+
+function contrast(one: string, other: string) {
+    const [light, dark] = [luminance(one), luminance(other)].sort((a, b) => b - a);
+    return (light! + 0.05) / (dark! + 0.05);
 }
 
 function channels(colour: string) {

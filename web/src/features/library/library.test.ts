@@ -68,6 +68,7 @@ it("shows a game owned in two stores once, with what both know", () => {
     expect(merged).toHaveLength(1);
     expect(merged[0]).toMatchObject({
         key: "STEAM:10",
+        game: { key: "GOG:11" },
         title: "The Hill",
         card: shelved,
         minutes: 500,
