@@ -6,6 +6,7 @@
 
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
@@ -22,22 +23,37 @@ const env = { ...process.env };
 if (origin) {
     env.PEXLO_SERVICE = origin;
 } else {
-    const { startService } = await import("../service/service.mjs");
-    const service = await startService({ data: `${kept}/service` });
-    ends.push(() => service.stop());
+    const service = await ownService();
     Object.assign(env, {
         PEXLO_SERVICE: service.origin,
         PEXLO_SERVICE_CA: service.ca,
         PEXLO_PC: await samplePc(),
         XDG_DATA_HOME: `${kept}/data`,
     });
-    console.log(`Sign in with the code in the window: ${service.origin}/link`);
+    console.log(`Type the code that the window shows here: ${service.link}\n` +
+        "Your browser does not know this service's certificate and asks once whether you trust it.\n" +
+        'A friend speaks to you: node service/say.mjs kora "Ready?"');
 }
 if (!env.DISPLAY && !env.WAYLAND_DISPLAY) env.DISPLAY = await ownDisplay();
 
 const pexlo = spawn(program, [], { env, stdio: "inherit" });
 pexlo.on("exit", (code) => finish(code ?? 1));
-ends.push(() => pexlo.kill());
+ends.push(() => endOf(pexlo));
+
+// Always at the same port where that is free: the pictures that Pexlo remembers have it in their addresses.
+async function ownService() {
+    const free = await new Promise((resolve) => {
+        const probe = createServer().on("error", () => resolve(false))
+            .listen(8443, "127.0.0.1", () => probe.close(() => resolve(true)));
+    });
+    const server = spawn(process.execPath, [`${root}service/main.mjs`, "--port", free ? "8443" : "0", "--data", `${kept}/service`],
+        { stdio: ["ignore", "pipe", "inherit"] });
+    ends.push(() => endOf(server));
+    return new Promise((resolve, reject) => {
+        server.stdout.once("data", (line) => resolve(JSON.parse(line)));
+        server.on("exit", (code) => reject(new Error(`The service ended with ${code}.`)));
+    });
+}
 
 async function samplePc() {
     const pc = `${kept}/pc`;
@@ -67,6 +83,14 @@ function run(file, args) {
     return new Promise((resolve, reject) => {
         spawn(file, args, { stdio: ["ignore", "ignore", "inherit"] }).on("error", reject)
             .on("exit", (code) => code === 0 ? resolve() : reject(new Error(`${file} ended with ${code}`)));
+    });
+}
+
+function endOf(child) {
+    return new Promise((resolve) => {
+        if (child.exitCode !== null || child.signalCode !== null) return resolve();
+        child.on("exit", resolve);
+        child.kill();
     });
 }
 

@@ -5,7 +5,7 @@
 // node service/say.mjs '{"type":"typing","from":"kora","to":"mira"}'     anything that README.md lists
 // Talks to the service that was started last on this machine, or to the one that PEXLO_SERVICE names.
 
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { request } from "node:https";
 import { parseArgs } from "node:util";
 import { noticeFile } from "./notice.mjs";
@@ -23,6 +23,10 @@ const what = who.startsWith("{") ? JSON.parse(who)
     : values.plays ? { type: "playing", from: who, title: text || null }
     : values.calls ? { type: "signal", from: who, to: values.to, kind: "invite" }
     : { type: "message", from: who, to: values.to, text };
+if (!process.env.PEXLO_SERVICE && !existsSync(noticeFile)) {
+    console.error("No service runs here. Start one with `make run`.");
+    process.exit(1);
+}
 const { origin, ca } = process.env.PEXLO_SERVICE
     ? { origin: process.env.PEXLO_SERVICE, ca: process.env.PEXLO_SERVICE_CA }
     : JSON.parse(readFileSync(noticeFile, "utf8"));
