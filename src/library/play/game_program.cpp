@@ -130,7 +130,7 @@ std::optional<PcPath> find_game_exe(const Platform& system, const ScannedGame& g
     auto own_files = files_in(system, game.install_dir);
     auto known_in = [&](const PcPath& folder, const std::vector<File>& files) -> std::optional<PcPath> {
         for (const auto& exe : game.exe_names)
-            if (auto file = std::ranges::find(files, exe, &File::lower_name); file != files.end())
+            if (auto file = std::ranges::find(files, to_lower(exe), &File::lower_name); file != files.end())
                 return join(folder, file->name);
         return std::nullopt;
     };

@@ -15,6 +15,8 @@ TEST(GameProgram, IsFoundWhereGamesKeepIt)
         {{"Game.exe", "unins000.exe", "CrashReporter.exe", "read me.txt"}, {}, "C:\\G\\Game.exe"},
         {{"Game.exe", "Editor.exe"}, {}, std::nullopt},
         {{"Game.exe", "Editor.exe"}, {"game.exe"}, "C:\\G\\Game.exe"},
+        // Only the ASCII letters of a launcher's name are small for certain.
+        {{"Äon.exe", "Editor.exe"}, {"Äon.exe"}, "C:\\G\\Äon.exe"},
         // The nearest folder counts before the order of the names, and that before any guess.
         {{"Start.exe", "bin\\Second.exe", "Binaries\\Win64\\First.exe"},
          {"first.exe", "second.exe"},
