@@ -14,6 +14,8 @@ const kept = `${root}.run`;
 const program = `${root}build/pexlo`;
 const origin = process.argv[2];
 const ends = [];
+// Ctrl-C reaches every process of the terminal at once; what Pexlo needs to end cleanly must outlive it.
+const detached = true;
 
 mkdirSync(kept, { recursive: true });
 writeFileSync(`${root}build/.installed`, "");
@@ -47,7 +49,7 @@ async function ownService() {
             .listen(8443, "127.0.0.1", () => probe.close(() => resolve(true)));
     });
     const server = spawn(process.execPath, [`${root}service/main.mjs`, "--port", free ? "8443" : "0", "--data", `${kept}/service`],
-        { stdio: ["ignore", "pipe", "inherit"] });
+        { stdio: ["ignore", "pipe", "inherit"], detached });
     ends.push(() => endOf(server));
     return new Promise((resolve, reject) => {
         server.stdout.once("data", (line) => resolve(JSON.parse(line)));
@@ -64,10 +66,10 @@ async function samplePc() {
 // Without a display, one that can be looked at: a picture of it every few seconds.
 async function ownDisplay() {
     const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"],
-        { stdio: ["ignore", "ignore", "ignore", "pipe"] });
+        { stdio: ["ignore", "ignore", "ignore", "pipe"], detached });
     const display = `:${await new Promise((resolve) => server.stdio[3].once("data", (text) => resolve(String(text).trim())))}`;
-    const manager = spawn("openbox", [], { env: { ...process.env, DISPLAY: display }, stdio: "ignore" });
-    ends.push(() => manager.kill(), () => server.kill());
+    const manager = spawn("openbox", [], { env: { ...process.env, DISPLAY: display }, stdio: "ignore", detached });
+    ends.push(() => endOf(server), () => endOf(manager));
     const picture = `${kept}/screen.png`;
     const timer = setInterval(async () => {
         await run("import", ["-display", display, "-window", "root", `${kept}/next.png`]).catch(() => {});
@@ -94,7 +96,10 @@ function endOf(child) {
     });
 }
 
+let finishing = false;
 async function finish(code) {
+    if (finishing) return;
+    finishing = true;
     for (const end of ends.splice(0).reverse()) await end();
     process.exit(code);
 }
