@@ -81,6 +81,14 @@ QWebEnginePage* Page::createWindow(WebWindowType)
     return new Passing(*this, [this](const QUrl& url) { open_outside(url); });
 }
 
+// What other people's pages say may hold addresses with sign-in codes: it does not reach the system's log.
+void Page::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message, int line,
+                                    const QString& source)
+{
+    if (is_own_page(url()))
+        QWebEnginePage::javaScriptConsoleMessage(level, message, line, source);
+}
+
 void Page::open_outside(const QUrl& url)
 {
     if (context_.open_outside)
