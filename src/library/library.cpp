@@ -96,6 +96,20 @@ Result<> Library::forget_game(std::string_view key)
     return {};
 }
 
+void Library::forget_account()
+{
+    {
+        // A scan would write the account's own games back.
+        std::scoped_lock lock(changing_list_);
+        if (auto wiped = core_.store->wipe_account_data(); !wiped)
+            log_warning("The account's history was not deleted: {}", wiped.error().message());
+        tracker.lock()->begin_anew(core_.clock->unix_seconds());
+    }
+    if (auto playing = core_.app->playing.copy())
+        show_ended(playing->key);
+    refresh_pending_uploads();
+}
+
 void Library::show_started(const GameStarted& started)
 {
     {
@@ -144,11 +158,7 @@ Result<> make_library(Core& core)
         return said("Could not open the history: " + store.error().message());
     core.store = std::move(*store);
     core.library = std::make_shared<Library>(core);
-    core.at_sign_out([&core] {
-        if (auto wiped = core.store->wipe_account_data(); !wiped)
-            log_warning("The account's history was not deleted: {}", wiped.error().message());
-        core.library->refresh_pending_uploads();
-    });
+    core.at_sign_out([&core] { core.library->forget_account(); });
     core.app->at_settings_change([&core](const Settings& before, const Settings& now) {
         if (now.detectOtherGames != before.detectOtherGames)
             core.library->tracker.lock()->set_detect_outside(now.detectOtherGames);

@@ -31,6 +31,8 @@ public:
     // The user says that this is no game: it leaves the library for good.
     Result<> forget_game(std::string_view key);
 
+    void forget_account();
+
     // What the page and friends see as being played.
     void show_started(const GameStarted& started);
     void show_ended(std::string_view key);

@@ -353,7 +353,16 @@ TEST_F(LibraryTest, SigningOutEmptiesTheHistory)
     add_game("foo", "C:\\Foo\\foo.exe");
     auto game = std::make_shared<const ScannedGame>(ScannedGame{"foo", "foo", "", {}, GameSource::Manual});
     ASSERT_TRUE(program->core.store->record_session({game, 0, 60, 60}));
+    program->begin();
+    play(50, "C:\\Foo\\foo.exe");
+    program->pass_time(100);
+    EXPECT_TRUE(program->core.app->playing.copy());
+
     program->core.sign_out();
+    EXPECT_EQ(program->core.app->playing.copy(), std::nullopt);
+    program->pass_time(100);
+    system.processes->end(50);
+    program->pass_time(24);
     EXPECT_EQ(program->call("library_local"), "[]");
     EXPECT_EQ(program->core.app->sync.copy().pending, 0);
 }

@@ -115,6 +115,21 @@ void Tracker::remove_game(std::string_view key)
         sessions_.erase(session);
 }
 
+void Tracker::begin_anew(std::int64_t now)
+{
+    // Only the account's history knew these.
+    auto is_own = [](const SharedGame& game) { return game->source == GameSource::Manual; };
+    auto games = index_.games();
+    std::erase_if(games, is_own);
+    set_library(std::move(games));
+    std::erase_if(sessions_, [&](const auto& session) { return is_own(session.second.game); });
+    for (auto& [key, session] : sessions_) {
+        session.started_at = now;
+        session.active_secs = 0;
+    }
+    outside_games_ = OutsideGames(system_);
+}
+
 bool Tracker::restore_session(std::string_view key, std::int64_t started_at, std::int64_t last_seen,
                               std::int64_t active_secs)
 {

@@ -56,6 +56,8 @@ public:
     void add_game(ScannedGame game, std::int64_t started_at, std::int64_t active_secs, std::int64_t now);
     // Takes the game out of the library; what was played of it just now is forgotten.
     void remove_game(std::string_view key);
+    // The account leaves this PC: what still runs is played anew, for whoever comes next.
+    void begin_anew(std::int64_t now);
     // Goes on with a session that a crash interrupted; false when the game is gone from the library.
     bool restore_session(std::string_view key, std::int64_t started_at, std::int64_t last_seen,
                          std::int64_t active_secs);

@@ -187,6 +187,21 @@ TEST_F(TrackerTest, TheLatestOfSeveralGamesIsTheOneBeingPlayed)
     EXPECT_THAT(tracker.all_game_pids(), ElementsAre(50));
 }
 
+TEST_F(TrackerTest, WhoeverSignsInNextDoesNotInheritThePlay)
+{
+    tracker.set_library({game("foo", "C:\\Foo"), game("own", "C:\\Own", {}, GameSource::Manual)});
+    system.processes->add(50, "C:\\Foo\\foo.exe");
+    system.processes->add(60, "C:\\Own\\own.exe");
+    system.desktop->foreground = 50;
+    look();
+    EXPECT_THAT(look_for(1000), ElementsAre("started STEAM:foo"));
+    tracker.begin_anew(now);
+    EXPECT_THAT(look_for(100), ElementsAre());
+    EXPECT_THAT(tracker.all_game_pids(), ElementsAre(50));
+    system.processes->running.clear();
+    EXPECT_THAT(look_for(20), ElementsAre("played STEAM:foo 100 100"));
+}
+
 TEST_F(TrackerTest, AGameThatNoLauncherListsIsFoundWhilePlayed)
 {
     std::filesystem::create_directories(system.drives->to_native("C:\\Stuff\\Cool_Game_v1_2").value());
