@@ -54,6 +54,9 @@ export async function changeSettings(change: SettingsChange) {
     }
 }
 
+/** The choices of the first steps are kept, and what was chosen is still on its way: the library waits for it. */
+export const settingUp = ref(false);
+
 /** The update is being installed: the program closes and opens again by itself. */
 export const updating = ref(false);
 

@@ -3,7 +3,11 @@ import { app, demoState, emit } from "./world";
 
 export const programAnswers: DemoAnswers = {
     app_state: () => app,
-    settings_set: ({ settings }) => Object.assign(app.settings, settings),
+    settings_set({ settings }) {
+        app.settings = { ...app.settings, ...settings };
+        emit("app:changed");
+        return app.settings;
+    },
     take_open_request: () => null,
     community_take_open: () => null,
     community_take_invite: () => null,

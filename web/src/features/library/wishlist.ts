@@ -2,7 +2,7 @@
 
 import { reactive, watch } from "vue";
 import { invoke, type Wishlist, type WishlistGame } from "@/bridge";
-import { errorText, profile, tellError } from "@/store";
+import { errorText, profile, tellFailure } from "@/store";
 
 const nothing = () => ({
     items: [] as WishlistGame[],
@@ -51,7 +51,7 @@ export async function importFromSteam() {
         await readWishlist();
         return steamSummary(found, added, already, unknown);
     } catch (failure) {
-        tellError(errorText(failure));
+        tellFailure(failure);
         return null;
     }
 }

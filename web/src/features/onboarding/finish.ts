@@ -1,15 +1,16 @@
 import { invoke, type ModuleView, type SettingsChange } from "@/bridge";
-import { go, readProgram, tellFailure } from "@/store";
+import { go, readProgram, settingUp, tellFailure } from "@/store";
 
 /** Ends the first steps: keeps the choices, gets the add-ons, and opens the library. */
 export async function finish(choices: SettingsChange, wanted: ModuleView[], install: (module: ModuleView) => Promise<unknown>) {
+    settingUp.value = true;
     try {
-        // Not through the store: the window would go on to the library before the add-ons are here.
         await invoke("settings_set", { settings: { onboarded: true, ...choices } });
+        for (const module of [...wanted]) await install(module);
+        await readProgram();
+        go("library");
     } catch (failure) {
-        return tellFailure(failure, "Could not save that.");
+        tellFailure(failure, "Could not save that.");
     }
-    for (const module of [...wanted]) await install(module);
-    await readProgram();
-    go("library");
+    settingUp.value = false;
 }

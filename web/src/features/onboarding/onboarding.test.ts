@@ -4,6 +4,7 @@ import type { AccountLibraries, LauncherScan, LibraryGame, ModuleView } from "@/
 const invoke = vi.fn<(command: string, args?: object) => Promise<unknown>>();
 vi.stubGlobal("pexloNative", { invoke });
 vi.stubGlobal("window", globalThis); // notices go away by the window's clock
+const { settingUp } = await import("@/store");
 const { finish } = await import("./finish");
 const { launcherRow, summaryOf } = await import("./survey");
 
@@ -78,8 +79,9 @@ it("adds up what is here and what is elsewhere", () => {
     expect(rows.map(({ hours }) => hours)).toEqual([3, null, null]);
 });
 
-it("gets no add-on when the choices could not be kept", async () => {
-    const install = vi.fn<(module: ModuleView) => Promise<void>>();
+it("gets the add-ons once the choices are kept, while the window waits", async () => {
+    let waited = false;
+    const install = vi.fn<(module: ModuleView) => Promise<void>>(async () => void (waited = settingUp.value));
     const community = { id: "community" } as ModuleView;
     invoke.mockRejectedValueOnce("offline");
     await finish({ sharePresence: false }, [community], install);
@@ -89,4 +91,5 @@ it("gets no add-on when the choices could not be kept", async () => {
     await finish({ sharePresence: false }, [community], install);
     expect(invoke).toHaveBeenCalledWith("settings_set", { settings: { onboarded: true, sharePresence: false } });
     expect(install).toHaveBeenCalledWith(community);
+    expect([waited, settingUp.value]).toEqual([true, false]);
 });
