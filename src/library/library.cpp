@@ -16,7 +16,6 @@
 #include "library/play/play.h"
 #include "library/store.h"
 #include "library/tracker_loop.h"
-#include "platform/pc_files.h"
 
 namespace pexlo {
 
@@ -48,9 +47,9 @@ void Library::scan_launchers()
 // The scanned games and those that no launcher lists, without what the user said is none.
 std::vector<ScannedGame> Library::with_outside_games(std::vector<ScannedGame> games) const
 {
+    // Also those on a drive that is not there right now: it may be back before the next scan.
     for (auto& game : core_.store->outside_games().value_or(std::vector<ScannedGame>()))
-        if (is_folder(*core_.system.drives, game.install_dir))
-            games.push_back(std::move(game));
+        games.push_back(std::move(game));
     auto ignored = core_.store->ignored_keys().value_or(std::vector<std::string>());
     std::set<std::string> none(ignored.begin(), ignored.end());
     if (!none.empty())
@@ -101,6 +100,7 @@ void Library::forget_account()
     {
         // A scan would write the account's own games back.
         std::scoped_lock lock(changing_list_);
+        ++sign_outs;
         if (auto wiped = core_.store->wipe_account_data(); !wiped)
             log_warning("The account's history was not deleted: {}", wiped.error().message());
         tracker.lock()->begin_anew(core_.clock->unix_seconds());

@@ -1,6 +1,7 @@
 // The PC's games: which are installed, which one runs, how long each was played.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 
@@ -32,6 +33,7 @@ public:
     Result<> forget_game(std::string_view key);
 
     void forget_account();
+    std::atomic<int> sign_outs = 0; // what was begun before another one belongs to an account that left
 
     // What the page and friends see as being played.
     void show_started(const GameStarted& started);
