@@ -161,6 +161,24 @@ TEST_F(LibraryTest, ACrashNeitherLosesNorRepeatsAPlay)
     EXPECT_THAT(sessions("MANUAL:foo"), SizeIs(2));
 }
 
+TEST_F(LibraryTest, APlayThatCouldNotBeWrittenIsWrittenLater)
+{
+    add_game("foo", "C:\\Foo\\foo.exe");
+    program->begin();
+    auto disk = Database::open(program->core.data_folder / "pexlo.db").value();
+    ASSERT_TRUE(disk.run_script("CREATE TRIGGER disk_is_full BEFORE INSERT ON sessions "
+                                "BEGIN SELECT RAISE(ABORT, 'disk is full'); END"));
+    play(50, "C:\\Foo\\foo.exe");
+    program->pass_time(100);
+    system.processes->end(50);
+    program->pass_time(100);
+    EXPECT_THAT(sessions("MANUAL:foo"), IsEmpty());
+    ASSERT_TRUE(disk.run_script("DROP TRIGGER disk_is_full"));
+    program->pass_time(100);
+    ASSERT_THAT(sessions("MANUAL:foo"), SizeIs(1));
+    EXPECT_EQ(program->core.app->sync.copy().pending, 1);
+}
+
 TEST_F(LibraryTest, APlayThatWasTooShortDoesNotComeBackAfterACrash)
 {
     add_game("foo", "C:\\Foo\\foo.exe");

@@ -1,5 +1,7 @@
 #include "library/tracker_loop.h"
 
+#include <utility>
+
 #include "base/log.h"
 #include "core/app_state.h"
 #include "library/launchers/epic_catalog.h"
@@ -10,7 +12,8 @@ namespace pexlo {
 namespace {
 
 constexpr Milliseconds pause_while_playing = Seconds(2), pause = Seconds(3);
-constexpr Milliseconds between_checkpoints = Minutes(1), between_scans = Minutes(10);
+constexpr Milliseconds between_checkpoints = Minutes(1), between_scans = Minutes(10),
+                       between_tries = Minutes(1);
 
 // A game that ran when Pexlo ended, and not longer ago than this, may still be running.
 constexpr std::int64_t recent = 240; // seconds
@@ -31,6 +34,7 @@ void TrackerLoop::run()
     start();
     while (core_.clock->wait(anything_runs_ ? pause_while_playing : pause))
         pass();
+    record_again();
     // The next start goes on with these.
     save_checkpoint(library_.tracker.lock()->open_sessions());
 }
@@ -42,9 +46,7 @@ void TrackerLoop::start()
     fill_epic_art();
     recover_sessions();
     (void)core_.store->prune_uploaded_sessions(core_.clock->unix_seconds());
-    library_.refresh_pending_uploads();
-    core_.emit_changed("library:changed");
-    core_.app->session_recorded();
+    tell_of_sessions();
     saved_at_ = scanned_at_ = core_.clock->uptime();
 }
 
@@ -88,6 +90,8 @@ void TrackerLoop::pass()
     std::vector<TrackerEvent> events;
     std::vector<ProcessId> processes;
     std::vector<OpenSession> running;
+    if (core_.clock->uptime() - failed_at_ >= between_tries)
+        record_again();
     {
         auto tracker = library_.tracker.lock();
         events = tracker->scan(core_.clock->unix_seconds());
@@ -113,9 +117,7 @@ void TrackerLoop::handle(const GameEnded& ended)
     library_.show_ended(ended.game->key());
     if (ended.session) {
         record(*ended.session);
-        library_.refresh_pending_uploads();
-        core_.emit_changed("library:changed");
-        core_.app->session_recorded();
+        tell_of_sessions();
     }
     core_.emit_changed("app:changed");
 }
@@ -131,11 +133,32 @@ void TrackerLoop::handle(const OutsideGame& found)
 void TrackerLoop::record(const PlaySession& session)
 {
     auto first_play = core_.store->record_session(session);
-    if (!first_play)
-        log_warning("A session of {} was not recorded: {}", session.game->key(),
+    if (!first_play) {
+        log_warning("A session of {} was not recorded, and will be tried again: {}", session.game->key(),
                     first_play.error().message());
-    else if (*first_play)
+        unrecorded_.push_back(session);
+        failed_at_ = core_.clock->uptime();
+    } else if (*first_play) {
         (void)core_.store->set_prompt_state(session.game->key(), "pending");
+    }
+}
+
+void TrackerLoop::record_again()
+{
+    if (std::exchange(account_, library_.sign_outs) != library_.sign_outs)
+        unrecorded_.clear();
+    if (unrecorded_.empty())
+        return;
+    for (const auto& session : std::exchange(unrecorded_, {}))
+        record(session);
+    tell_of_sessions();
+}
+
+void TrackerLoop::tell_of_sessions()
+{
+    library_.refresh_pending_uploads();
+    core_.emit_changed("library:changed");
+    core_.app->session_recorded();
 }
 
 void TrackerLoop::save_checkpoint_when_due(const std::vector<OpenSession>& running, bool anything_happened)

@@ -28,6 +28,8 @@ private:
     void handle(const GameEnded& ended);
     void handle(const OutsideGame& found);
     void record(const PlaySession& session);
+    void record_again();
+    void tell_of_sessions();
     void save_checkpoint_when_due(const std::vector<OpenSession>& running, bool anything_happened);
     void save_checkpoint(const std::vector<OpenSession>& running);
     void rescan_when_due();
@@ -35,8 +37,10 @@ private:
     Core& core_;
     Library& library_;
     bool anything_runs_ = false;
-    SessionStarts saved_; // at the last checkpoint
-    Milliseconds saved_at_{0}, scanned_at_{0};
+    std::vector<PlaySession> unrecorded_; // tried again later: the disk may have been full
+    int account_ = 0;                     // whose they are, in sign-outs before it
+    SessionStarts saved_;                 // at the last checkpoint
+    Milliseconds saved_at_{0}, scanned_at_{0}, failed_at_{0};
 };
 
 }
