@@ -29,11 +29,15 @@ function open({ world, body }) {
     return { code, pollSecret, expiresAt: now(expiresAt) };
 }
 
-/** Asked again and again until somebody has approved. A lost answer can be had once more while the code is valid. */
-function collect({ world, body }) {
+/**
+ * Asked again and again until somebody has approved; each request waits a little, so that the PC hears of it at once.
+ * A lost answer can be had once more while the code is valid.
+ */
+async function collect({ world, body, gone }) {
     const { pollSecret } = is.checked(body, { pollSecret: is.text });
     const offer = pairingOf(world, (one) => sameSecret(pollSecret, one.secret));
     if (!offer) refuse(404, "This code has expired.");
+    await world.bells.until(`pairing ${offer.code}`, 5, gone, () => offer.approvedBy);
     if (!offer.approvedBy) return { approved: false, token: null };
     offer.token ??= world.addDevice(offer.approvedBy, offer).token;
     return { approved: true, token: offer.token };
@@ -43,6 +47,7 @@ export function approvePairing(world, code, username) {
     const offer = pairingOf(world, (one) => one.code === tidy(code)) ?? refuse(404, "This code is not valid. It may have expired.");
     if (offer.approvedBy) refuse(409, "This PC is linked already.");
     offer.approvedBy = world.account(username).username;
+    world.bells.ring(`pairing ${offer.code}`);
     return offer;
 }
 
