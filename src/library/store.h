@@ -98,7 +98,8 @@ public:
     Result<> patch_cards_for_slug(std::string_view slug, std::optional<std::int32_t> rating,
                                   std::optional<LibraryStatus> status);
 
-    // True when the game was never played here before. Its running session is over with this.
+    // True when the game was never played here before. Its running session is over with this. Nothing is kept
+    // of what the user said is no game.
     Result<bool> record_session(const PlaySession& session);
     Result<std::vector<PendingSession>> pending_sessions(int limit);
     Result<> mark_sessions_uploaded(const std::vector<std::int64_t>& ids);

@@ -25,6 +25,9 @@ Result<bool> Store::record_session(const PlaySession& session)
                           "VALUES (?1, ?2, ?3, ?4, ?5, 1, ?6)",
                           key, spelling(game.source), game.external_id, game.name, game.install_dir,
                           session.started_at));
+        // The user may have said so while it was being played.
+        if (TRY(database->value<bool>("SELECT ignored FROM games WHERE key = ?1", key)).value_or(false))
+            return false;
         // Old sessions are pruned: the game remembers that there were any.
         bool first = TRY(database->value<bool>(
                              "SELECT last_played_at IS NULL AND NOT EXISTS "

@@ -132,6 +132,7 @@ TEST_F(StoreTest, AForgottenGameStaysForgotten)
     EXPECT_THAT(store->library_games().value(), IsEmpty());
     EXPECT_THAT(store->outside_games().value(), IsEmpty());
     EXPECT_THAT(store->open_sessions().value(), IsEmpty());
+    ASSERT_TRUE(store->record_session(played(own, now + 200, 60)));
     EXPECT_EQ(store->pending_session_count(), 0) << "the service never hears of the rest";
     EXPECT_EQ(store->game_sessions("MANUAL:own", 8).value().size(), 1u);
     EXPECT_THAT(store->ignored_keys().value(), ElementsAre("MANUAL:own"));
