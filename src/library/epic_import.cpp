@@ -289,11 +289,12 @@ void EpicImport::import(std::string_view text)
     if (summary)
         report("done", *summary);
     else
-        report("failed", std::nullopt, summary.error().message());
+        report("failed", std::nullopt, summary.error().text());
 }
 
 Result<ImportSummary> EpicImport::import_games(std::string_view code)
 {
+    int account = core_.library->sign_outs;
     EpicCatalogMaps cache;
     if (auto file = read_epic_catcache(core_.system))
         cache = epic_catalog_app_ids(*file);
@@ -309,6 +310,8 @@ Result<ImportSummary> EpicImport::import_games(std::string_view code)
     session.close();
 
     auto owned = owned_games(TRY(std::move(records)), looked_up, cache, played.value_or(PlayedMinutes()));
+    if (core_.library->sign_outs != account)
+        return unpaired(); // Whoever signs in next has other games.
     auto now = core_.clock->unix_seconds();
     auto counts = TRY(core_.store->import_epic_owned(owned.games, now));
     (void)core_.store->kv_set("epic_import", to_json(EpicState{unix_to_rfc3339_utc(now), counts.games}));

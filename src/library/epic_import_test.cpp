@@ -188,6 +188,14 @@ TEST_F(EpicImportTest, FailuresAreNamedAndLeaveNothing)
         EXPECT_EQ(core.store->kv_get("epic_import"), std::nullopt);
     }
     EXPECT_EQ(http->take_all().back().request, kill) << "also after a failure";
+    http->answer(items, R"({"records":[]})");
+    http->answer(hours, [&](const HttpRequest&) {
+        core.library->forget_account();
+        return HttpAnswer{.status = 200, .body = "[]"};
+    });
+    core.library->epic.import(code);
+    EXPECT_EQ(state().error, "unpaired") << "the account left meanwhile";
+    EXPECT_EQ(core.store->kv_get("epic_import"), std::nullopt);
     core.library->epic.import("no code");
     EXPECT_EQ(state().error, "epic:bad-code");
 }
