@@ -221,7 +221,8 @@ function trees(c: Canvas, at: number, near: number, row: number) {
     const drawn = Array.from({ length: count + 1 }, (_, i) => {
         const [x, tall] = [i * size * 0.3 + (c.draw() - 0.5) * size * 0.2, size * (0.65 + c.draw() * 0.6)];
         const foot = c.height * at + size * 0.35;
-        return `M${round(x - tall * 0.2)} ${round(foot)}L${round(x)} ${round(foot - tall)}L${round(x + tall * 0.2)} ${round(foot)}Z`;
+        const half = Math.max(tall * 0.2, size * 0.26); // no hole between two small ones
+        return `M${round(x - half)} ${round(foot)}L${round(x)} ${round(foot - tall)}L${round(x + half)} ${round(foot)}Z`;
     });
     return `<path d="${drawn.join("")}M0 ${round(c.height * at + size * 0.34)}H${c.width}V${c.height}H0Z" fill="${shade(c, near)}"/>`;
 }
