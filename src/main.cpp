@@ -2,6 +2,7 @@
 // end.
 #include <algorithm>
 #include <cstdlib>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -131,7 +132,19 @@ Result<> Program::begin(Shell& shell)
     (void)system_.autostart->set(core_->app->settings.copy().launchAtStartup);
     begin_features(*core_);
     system_.single_instance->listen([this, &shell](std::vector<std::string> arguments) {
-        shell.post([this, arguments = std::move(arguments)] { started_again(arguments); });
+        // Work that comes while the program ends is dropped, and the promise with it.
+        auto begun = std::make_shared<std::promise<void>>();
+        auto answer = begun->get_future();
+        shell.post([this, arguments = std::move(arguments), begun = std::move(begun)] {
+            begun->set_value();
+            started_again(arguments);
+        });
+        try {
+            answer.get();
+            return true;
+        } catch (const std::future_error&) {
+            return false;
+        }
     });
     return {};
 }

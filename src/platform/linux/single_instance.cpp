@@ -70,34 +70,43 @@ public:
     bool claim(const std::vector<std::string>& arguments) override
     {
         lock_ = File(openat(folder_, (name_ + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        if (lock_ < 0) {
+            log_warning("Pexlo could not start: its lock file cannot be written: {}", std::strerror(errno));
+            return false;
+        }
         // The other program may be just starting or just ending.
-        SystemClock clock;
-        for (int tries = 0; tries < 200; ++tries) {
+        constexpr Seconds patience(15);
+        auto begun = clock_.uptime();
+        do {
             if (flock(lock_, LOCK_EX | LOCK_NB) == 0) {
                 open_socket();
                 return true;
             }
             if (hand_over(arguments))
                 return false;
-            (void)clock.wait(Milliseconds(50));
-        }
+        } while (clock_.wait(Milliseconds(50)) && clock_.uptime() - begun < patience);
         log_warning("Pexlo is running already and does not answer.");
         return false;
     }
 
-    void listen(std::function<void(std::vector<std::string>)> on_later_start) override
+    void listen(std::function<bool(std::vector<std::string>)> on_later_start) override
     {
-        listener_ =
-            std::jthread([this, on_later_start = std::move(on_later_start)](const std::stop_token& stop) {
-                while (!stop.stop_requested()) {
-                    File connection(accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC));
-                    if (connection < 0 || !is_own_user(connection))
-                        continue;
-                    give_up_after(connection, 2);
-                    if (auto arguments = receive(connection))
-                        on_later_start(std::move(*arguments));
-                }
-            });
+        if (socket_ < 0)
+            return; // said already
+        listener_ = std::jthread([this,
+                                  on_later_start = std::move(on_later_start)](const std::stop_token& stop) {
+            while (!stop.stop_requested()) {
+                File connection(accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC));
+                if (connection < 0 && !stop.stop_requested())
+                    (void)clock_.wait(Milliseconds(100)); // short of something, which takes time to mend
+                if (connection < 0 || !is_own_user(connection))
+                    continue;
+                give_up_after(connection, 2);
+                // One byte says that they arrived.
+                if (auto arguments = receive(connection); arguments && on_later_start(std::move(*arguments)))
+                    (void)send(connection, "", 1, MSG_NOSIGNAL);
+            }
+        });
     }
 
     void stop_listening() override
@@ -130,18 +139,20 @@ private:
         socket_ = File(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
         auto address = this->address();
         if (bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
-            ::listen(socket_, 8) != 0)
+            ::listen(socket_, 8) != 0) {
             log_warning("Later starts of Pexlo cannot reach this one: {}", std::strerror(errno));
+            socket_ = File();
+        }
     }
 
-    // Arguments in a row, each ended by a zero byte; one byte says that they arrived.
+    // Arguments in a row, each ended by a zero byte.
     bool hand_over(const std::vector<std::string>& arguments) const
     {
         File connection(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        give_up_after(connection, 10); // of connecting, too
         auto address = this->address();
         if (connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
             return false;
-        give_up_after(connection, 10);
         std::string message;
         for (const auto& argument : arguments)
             message.append(argument).push_back('\0');
@@ -158,7 +169,7 @@ private:
         ssize_t size;
         while ((size = read(connection, part, sizeof part)) > 0 && message.size() < most_bytes)
             message.append(part, static_cast<std::size_t>(size));
-        if (size != 0 || send(connection, "", 1, MSG_NOSIGNAL) != 1)
+        if (size != 0)
             return std::nullopt;
         std::vector<std::string> arguments;
         for (auto argument : split(message, '\0'))
@@ -168,6 +179,7 @@ private:
         return arguments;
     }
 
+    SystemClock clock_;
     std::string name_;
     File folder_, lock_, socket_;
     std::jthread listener_;

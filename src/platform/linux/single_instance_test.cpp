@@ -22,8 +22,14 @@ TEST(SingleInstance, LaterStartsReachTheFirstOneUntilItEnds)
                             [&] { return linux_single_instance(runtime, "/data")->claim({"early"}); });
     std::promise<std::vector<std::string>> heard[2];
     int count = 0;
-    first->listen(
-        [&](std::vector<std::string> arguments) { heard[count++].set_value(std::move(arguments)); });
+    std::promise<void> refused;
+    first->listen([&](std::vector<std::string> arguments) {
+        if (count < 2)
+            heard[count].set_value(std::move(arguments));
+        else if (count == 2)
+            refused.set_value(); // it asks again and again
+        return count++ < 2;
+    });
     EXPECT_FALSE(early.get());
     EXPECT_THAT(heard[0].get_future().get(), testing::ElementsAre("early"));
     EXPECT_FALSE(linux_single_instance(runtime, "/data")->claim({"pexlo", "", "pexlo://server/abc"}));
@@ -32,9 +38,10 @@ TEST(SingleInstance, LaterStartsReachTheFirstOneUntilItEnds)
     EXPECT_TRUE(linux_single_instance(runtime, "/other")->claim({})) << "it has nothing to do with this one";
 
     // One that comes while the first is ending is the next first one.
-    first->stop_listening();
     auto next = linux_single_instance(runtime, "/data");
     auto claimed = std::async(std::launch::async, [&] { return next->claim({}); });
+    refused.get_future().wait();
+    first->stop_listening();
     first.reset();
     EXPECT_TRUE(claimed.get());
 }
