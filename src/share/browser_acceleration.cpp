@@ -19,7 +19,7 @@ Result<json> read_settings(const std::optional<std::string>& text)
     if (!text || !is_utf8(*text))
         return said("The browser's settings could not be read.");
     auto settings = read_json(*text);
-    if (!settings.is_object())
+    if (!settings.is_object() || !settings.value(setting, json::object()).is_object())
         return said("The browser's settings file is not in a form Pexlo knows.");
     return settings;
 }
@@ -28,10 +28,7 @@ Result<> write_acceleration(const Path& file, bool enabled)
 {
     auto text = read_file(file);
     auto settings = TRY(read_settings(text));
-    auto& mode = settings[setting];
-    if (!mode.is_null() && !mode.is_object())
-        return said("The browser's settings file is not in a form Pexlo knows.");
-    mode["enabled"] = enabled;
+    settings[setting]["enabled"] = enabled;
 
     auto original = file;
     original += ".pexlo-before"; // as it was before the first change ever: never overwritten
@@ -118,7 +115,7 @@ Result<std::optional<BrowserMarker>> turn_off_acceleration(Core& core, const Bro
         return said(
             fmt::format("Pexlo could not find {0}'s settings. Open {0} once and try again.", browser.name));
     auto settings = TRY(read_settings(read_file(*file)));
-    if (settings.value(json::json_pointer(fmt::format("/{}/enabled", setting)), json(true)) == json(false))
+    if (settings.value(setting, json::object()).value("enabled", json()) == json(false))
         return std::nullopt;
     TRY(change_by_restart(core, browser, *file, false));
     return BrowserMarker{browser.id, file->string(), true};

@@ -95,12 +95,15 @@ TEST_F(BrowserAccelerationTest, SettingsThatAreNotUnderstoodStayAsTheyAre)
 {
     EXPECT_EQ(turn_off().get().error().message(),
               "Pexlo could not find Edge's settings. Open Edge once and try again.");
-    for (std::string text : {"[]", "{", R"({"hardware_acceleration_mode": 1})"}) {
+    start_browser();
+    for (std::string text :
+         {"[]", "{", R"({"hardware_acceleration_mode": 1})", R"({"hardware_acceleration_mode": []})"}) {
         ASSERT_TRUE(replace_file(settings, text));
         EXPECT_EQ(turn_off().get().error().message(),
                   "The browser's settings file is not in a form Pexlo knows.");
         EXPECT_EQ(read_file(settings), text);
     }
+    EXPECT_THAT(pc.desktop->asked_to_close, testing::IsEmpty()) << "nobody's browser closes for nothing";
 }
 
 // The real browser takes its settings file back after the change.
