@@ -65,6 +65,8 @@ Result<> Windows::open_call(std::string_view username, std::string_view name, st
     TRY(validate_username(username));
     if (start != "answer" && start != "voice" && start != "share")
         return rejected(400);
+    if (username == "toast") // nobody's name: the note about an incoming call is "call-toast"
+        return rejected(400);
     Size size{880, 560};
     TRY(open({.label = "call-" + std::string(username),
               .page = "index.html?window=call&u=" + std::string(username) + "&start=" + std::string(start),
