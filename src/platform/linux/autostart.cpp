@@ -32,6 +32,9 @@ public:
         const char* config = std::getenv("XDG_CONFIG_HOME");
         file_ = (config && *config == '/' ? Path(config) : home / ".config") / "autostart" /
                 "net.pexlo.desktop.desktop";
+        // Read at the start: an update puts another file in its place.
+        std::error_code error;
+        program_ = std::filesystem::read_symlink("/proc/self/exe", error);
     }
 
     bool enabled() override { return std::filesystem::exists(file_); }
@@ -46,17 +49,16 @@ public:
             std::filesystem::remove(file_, error);
             return {};
         }
-        auto program = std::filesystem::read_symlink("/proc/self/exe", error);
         return replace_file(file_, "[Desktop Entry]\n"
                                    "Type=Application\n"
                                    "Name=Pexlo\n"
                                    "Icon=net.pexlo.desktop\n"
                                    "Exec=" +
-                                       quoted(program.string()) + " --background\n");
+                                       quoted(program_.string()) + " --background\n");
     }
 
 private:
-    Path file_;
+    Path file_, program_;
 };
 
 }
