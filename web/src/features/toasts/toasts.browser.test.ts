@@ -6,9 +6,10 @@ const open = useBrowser();
 async function openToast(name: string) {
     const page = await open(`?window=${name}`, [460, 200]);
     await page.clock.install({ time: 0 });
+    await page.clock.pauseAt(1000); // a slow machine must not age the toast
     await page.reload();
     const toast = page.locator(".toast");
-    await toast.waitFor({ state: "attached" });
+    while (!(await toast.count())) await page.clock.runFor(20);
     const shown = async () => ((await toast.getAttribute("class")) ?? "").includes("shown");
     return { page, shown };
 }
