@@ -65,21 +65,19 @@ function riskLine({ key, having }, mean) {
 
 function game({ world, me, path }) {
     const asked = gameOf(world, path.slug);
+    const person = tasteOf(world, me);
     return {
         state: "READY",
         traits: asked.traits.map((key, place) => ({ ...named(key), much: place === 0, strength: 1 - place * 0.2 })),
         risks: asked.risks.map((key) => ({ key, words: riskWords[key], strength: 0.6 })),
-        fit: fitOf(world, tasteOf(world, me), asked),
+        fit: fitOf(person, asked, standingsFor(world, person)),
     };
 }
 
 /** How this game stands among all for somebody of this taste. */
-function fitOf(world, person, asked) {
+function fitOf(person, asked, standings) {
     if (!person.ready) return { state: "BUILDING", level: null, percentile: null, because: [], against: [], careful: [] };
-    const worth = (one) => [...person.traits.filter(({ key }) => one.traits.includes(key)), ...person.risks.filter(({ key }) => one.risks.includes(key))]
-        .reduce((sum, { strength }) => sum + strength, 0);
-    const all = Object.values(world.state.games);
-    const percentile = Math.round(all.filter((one) => worth(one) <= worth(asked)).length / all.length * 100);
+    const percentile = Math.round(standings.get(worthOf(person, asked)) * 100);
     const its = person.traits.filter(({ key }) => asked.traits.includes(key));
     return {
         state: "READY", level: levelOf(percentile), percentile,
@@ -89,12 +87,23 @@ function fitOf(world, person, asked) {
     };
 }
 
+/** For each worth that a game can have for this person, the share of the catalogue that is worth no more. */
+function standingsFor(world, person) {
+    const worths = Object.values(world.state.games).map((one) => worthOf(person, one)).sort((a, b) => a - b);
+    return new Map(worths.map((worth, place) => [worth, (place + 1) / worths.length]));
+}
+
+const worthOf = (person, { traits, risks }) =>
+    [...person.traits.filter(({ key }) => traits.includes(key)), ...person.risks.filter(({ key }) => risks.includes(key))]
+        .reduce((sum, { strength }) => sum + strength, 0);
+
 const levelOf = (percent) => percent >= 85 ? "GREAT" : percent >= 60 ? "GOOD" : percent >= 35 ? "FAIR" : "LOW";
 
 function picks({ world, me }) {
     const person = tasteOf(world, me);
     if (!person.ready) return { state: "BUILDING", fromLibrary: [], discover: [] };
-    const all = Object.values(world.state.games).map((one) => ({ one, place: me.shelf[one.slug], fit: fitOf(world, person, one) }))
+    const standings = standingsFor(world, person);
+    const all = Object.values(world.state.games).map((one) => ({ one, place: me.shelf[one.slug], fit: fitOf(person, one, standings) }))
         .filter(({ fit }) => fit.because.length > 0)
         .sort((a, b) => b.fit.percentile - a.fit.percentile);
     const pick = ({ one, place, fit }) => ({
