@@ -32,7 +32,7 @@ std::vector<Path> ask(std::string_view title, std::function<void(QFileDialog&)> 
 {
     auto chosen = std::make_shared<std::promise<std::vector<Path>>>();
     auto answer = chosen->get_future();
-    post_to_window_thread([title = qt_text(title), prepare = std::move(prepare), chosen] {
+    post_to_window_thread([title = qt_text(title), prepare = std::move(prepare), chosen = std::move(chosen)] {
         static QString folder = QDir::homePath(); // where the person was last
         auto* dialog = new QFileDialog(QApplication::activeWindow(), title, folder);
         dialog->setAttribute(Qt::WA_DeleteOnClose);

@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QDialog>
 #include <QMenu>
 #include <QScreen>
 #include <QSslConfiguration>
@@ -89,14 +90,21 @@ std::function<void(Argument)> QtShell::while_running(std::function<void(Argument
 
 QtShell::~QtShell()
 {
-    // Pages go before the profile that holds their storage, which is written to the disk as it goes.
+    close_pages();
+}
+
+void QtShell::close_pages()
+{
     for (auto& [label, window] : windows_)
         delete window->frame;
+    profile_.reset(); // after the pages that it belongs to
 }
 
 Result<WindowPtr> QtShell::open(WindowOptions options)
 {
     return ask_window_thread([&]() -> Result<WindowPtr> {
+        if (ended_)
+            return said("Pexlo is closing.");
         if (windows_.contains(options.label))
             return said("That window is open already.");
         auto window = std::make_shared<QtWindow>(options.label);
@@ -216,6 +224,7 @@ void QtShell::exit(int code)
     post([this, code] {
         ExitRequest request{code};
         application_.on_exit_requested(request);
+        ended_ = true; // what was posted since is no longer done
         QApplication::exit(code);
     });
 }
@@ -239,8 +248,13 @@ void QtShell::end()
 {
     ended_ = true;
     tray_.reset();
+    tray_menu_.reset();
     for (auto& [label, window] : windows_)
         window->frame->hide();
+    // Somebody waits for the answer of each.
+    for (auto* window : QApplication::topLevelWidgets())
+        if (auto* dialog = qobject_cast<QDialog*>(window))
+            dialog->reject();
 }
 
 }

@@ -30,6 +30,8 @@ public:
     // Takes the windows off the screen. From now on the application hears of nothing; questions are still
     // answered.
     void end();
+    // Their storage is written to the disk as they go.
+    void close_pages();
 
 private:
     template <class Argument>

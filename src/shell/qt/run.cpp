@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <QApplication>
@@ -51,7 +52,7 @@ QPalette dark()
 void end_on_signals(Shell& shell)
 {
     static int ends[2];
-    if (pipe(ends) != 0)
+    if (pipe2(ends, O_CLOEXEC) != 0)
         return;
     auto* asked = new QSocketNotifier(ends[0], QSocketNotifier::Read, qApp);
     QObject::connect(asked, &QSocketNotifier::activated, qApp, [&shell, asked] {
@@ -66,19 +67,15 @@ void end_on_signals(Shell& shell)
 // answering.
 bool end_beside(std::function<void()> ending)
 {
+    constexpr int in_time = 0, too_late = 1;
     // Left to a thread that is still busy.
     auto* loop = new QEventLoop;
-    bool ended = false;
-    std::thread thread([=, &ended, ending = std::move(ending)] {
+    std::thread thread([loop, ending = std::move(ending)] {
         ending();
-        QMetaObject::invokeMethod(loop, [=, &ended] {
-            ended = true;
-            loop->quit();
-        });
+        QMetaObject::invokeMethod(loop, [loop] { loop->exit(in_time); });
     });
-    QTimer::singleShot(patience, loop, &QEventLoop::quit);
-    loop->exec();
-    if (!ended) {
+    QTimer::singleShot(patience, loop, [loop] { loop->exit(too_late); });
+    if (loop->exec() != in_time) {
         thread.detach();
         return false;
     }
@@ -94,7 +91,6 @@ void run(Application application, char* program)
     register_schemes(application);
     auto arguments = engine_arguments(program);
     int count = static_cast<int>(arguments.size()), code = 0;
-    bool ended = true;
     {
         arguments.push_back(nullptr);
         QApplication qt(count, arguments.data());
@@ -114,10 +110,12 @@ void run(Application application, char* program)
         }
         code = QApplication::exec();
         shell.end();
-        ended = end_beside(application.on_exit);
+        if (!end_beside(application.on_exit)) {
+            // Whoever is still busy may turn to the shell at any time: it stays, without its pages.
+            shell.close_pages();
+            std::_Exit(code);
+        }
     }
-    if (!ended)
-        std::_Exit(code);
     std::exit(code);
 }
 
