@@ -115,13 +115,16 @@ test("links lead to the person's browser, and nowhere else", async () => {
     assert.match(await main.evaluate("location.href"), /^pexlo-app:/);
 });
 
-test("a page whose process dies comes back", async () => {
+test("a page whose process dies comes back, and gets no answer that was meant for the dead one", async () => {
+    const lastNumber = () => main.evaluate(() => Number(pexloNative.channel(() => {}).split(":")[1]));
+    const before = await lastNumber();
     const engine = await main.page.createCDPSession();
     const crashed = new Promise((resolve) => engine.once("Inspector.targetCrashed", resolve));
     engine.send("Page.crash").catch(() => {});
     await crashed;
     main = await pexlo.window("main");
     assert.equal((await main.invoke("app_state")).paired, false);
+    assert.ok(Math.abs(await lastNumber() - before) > 1000, "its calls are numbered from elsewhere");
 });
 
 test("the edges and the title bar of a window without a frame follow the mouse", async () => {

@@ -12,7 +12,8 @@ namespace {
 
 constexpr auto bridge_script = R"js(
 const calls = new Map(), listeners = new Map(), channels = new Map(), early = [];
-let native = null, last = 0;
+// A late answer to the page that was here before must not fit a call of this one.
+let native = null, last = crypto.getRandomValues(new Uint32Array(1))[0] >>> 2;
 
 new QWebChannel(qt.webChannelTransport, ({ objects }) => {
     native = objects.native;
