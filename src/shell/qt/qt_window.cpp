@@ -53,9 +53,9 @@ Rect rect_of(const QRect& area)
 template <class Change>
 void QtWindow::with_frame(Change change) const
 {
-    post_to_window_thread([frame = frame, change = std::move(change)]() mutable {
-        if (frame)
-            change(*frame);
+    post_to_window_thread([self = shared_from_this(), change = std::move(change)]() mutable {
+        if (self->frame)
+            change(*self->frame);
     });
 }
 

@@ -11,7 +11,7 @@ class QScreen;
 
 namespace pexlo {
 
-class QtWindow final : public Window {
+class QtWindow final : public Window, public std::enable_shared_from_this<QtWindow> {
 public:
     explicit QtWindow(std::string label) : label_(std::move(label)) {}
 
@@ -51,7 +51,7 @@ public:
 
     void send(int channel, std::string message, bool bytes);
 
-    QPointer<WindowFrame> frame; // null once the window is gone
+    QPointer<WindowFrame> frame; // null once the window is gone; touched on the window thread only
 
 private:
     // Runs `change` on the window thread, if the window is still there by then.

@@ -188,10 +188,12 @@ void WindowFrame::show_in_place()
 
 void WindowFrame::destroy_now()
 {
+    auto window = window_.lock();
+    if (!window || !window->frame)
+        return;
     hide();
     deleteLater();
-    if (auto window = window_.lock())
-        window->frame = nullptr;
+    window->frame = nullptr;
     report(WindowEvent::Kind::Destroyed);
 }
 
@@ -224,6 +226,8 @@ void WindowFrame::cut_clear_areas()
 void WindowFrame::closeEvent(QCloseEvent* event)
 {
     event->ignore();
+    if (auto window = window_.lock(); !window || !window->frame)
+        return; // asked twice
     WindowEvent asked{WindowEvent::Kind::CloseRequested, options_.label, {}, {}};
     context_.on_event(asked);
     if (!asked.prevent_close)
