@@ -165,8 +165,7 @@ struct SchemeContent {
 
 struct SchemeRequest {
     std::string url;
-    std::string path;   // decoded, with its leading slash
-    std::string window; // label of the asking window
+    std::string path; // decoded, with its leading slash
     // Once, from any thread. Nothing means that there is no such thing.
     std::function<void(std::optional<SchemeContent>)> answer;
 };

@@ -34,11 +34,11 @@ public:
 protected:
     qint64 readData(char* data, qint64 most) override
     {
-        auto from = static_cast<std::uint64_t>(pos());
-        auto size = std::min<std::uint64_t>(static_cast<std::uint64_t>(most),
-                                            static_cast<std::uint64_t>(this->size()) - from);
-        if (size == 0)
+        auto left = size() - pos(); // below zero where the page asks beyond the end
+        if (left <= 0)
             return 0;
+        auto from = static_cast<std::uint64_t>(pos()),
+             size = static_cast<std::uint64_t>(std::min(most, left));
         if (!content_.read) {
             content_.bytes.copy(data, size, from);
             return static_cast<qint64>(size);
@@ -76,7 +76,6 @@ void SchemeHandler::requestStarted(QWebEngineUrlRequestJob* job)
     SchemeRequest request;
     request.url = url.toEncoded().toStdString();
     request.path = url.path(QUrl::FullyDecoded).toStdString();
-    request.window = job->initiator().toString().toStdString();
     request.answer = [guard = QPointer(job)](std::optional<SchemeContent> content) {
         post_to_window_thread([guard, content = std::move(content)]() mutable {
             if (!guard)
