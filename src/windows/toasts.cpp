@@ -51,6 +51,14 @@ const Toasts::Kind Toasts::kinds[] = {
      .lifetime = [](std::uint64_t seconds) { return seconds + 5; }},
 };
 
+Toasts::Toasts(Core& core) : core_(core)
+{
+    core.at_sign_out([this] {
+        friend_playing.set(std::nullopt);
+        message.set(std::nullopt);
+    });
+}
+
 void Toasts::show_friend_playing(FriendPlaying content)
 {
     friend_playing.set(std::move(content));
@@ -202,7 +210,9 @@ void Toasts::show_message_when_clear()
             if (blocked())
                 continue;
             message_waits_ = false;
-            return show(Message);
+            if (message.copy()) // its account is still here
+                show(Message);
+            return;
         }
         message_waits_ = false;
     });

@@ -23,7 +23,7 @@ struct NotificationStyle {
 
 class Toasts {
 public:
-    explicit Toasts(Core& core) : core_(core) {}
+    explicit Toasts(Core& core);
 
     void show_friend_playing(FriendPlaying content);
     void show_message(MessageToast content); // waits for the end of a game that fills the screen

@@ -100,4 +100,18 @@ TEST_F(ToastsTest, AGameThatFillsTheScreenIsNotDisturbedAgainstThePersonsWish)
     EXPECT_EQ(core.toasts->message.copy()->text, "two");
 }
 
+TEST_F(ToastsTest, AWaitingMessageGoesWithItsAccount)
+{
+    core.toasts->style.set({.over_games = false});
+    pc.desktop->in_full_screen = true;
+    core.toasts->show_message({.text = "for Kora only"});
+    clock->await_sleepers(1);
+    core.sign_out();
+    pc.desktop->in_full_screen = false;
+    clock->advance(Seconds(3));
+    core.toasts->show_friend_playing({});
+    clock->await_sleepers(1); // the friend's note is watched
+    EXPECT_FALSE(shell.window("message-toast") || core.toasts->message.copy());
+}
+
 }
