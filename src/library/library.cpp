@@ -62,8 +62,28 @@ Result<bool> Library::add_outside_game(const ScannedGame& game)
     return core_.store->add_outside_game(game, core_.clock->unix_seconds());
 }
 
+// Also as part of a game that a launcher lists under another name.
+bool Library::is_ignored(std::string_view program) const
+{
+    auto path = normalize_dir(program);
+    auto folders = core_.store->ignored_folders().value_or(std::vector<PcPath>());
+    return std::ranges::any_of(folders, [&](const PcPath& folder) {
+        return !is_container_folder(folder) && path.starts_with(normalize_dir(folder));
+    });
+}
+
 bool Library::add_found_game(const OutsideGame& found)
 {
+    // A launcher may have installed it since the last scan.
+    scan_launchers();
+    auto now = core_.clock->unix_seconds();
+    if (auto listed = tracker.lock()->game_of_program(found.exe_path)) {
+        tracker.lock()->add_game(*listed, found.first_seen, found.active_secs, now);
+        return true;
+    }
+    if (is_ignored(found.exe_path))
+        return false;
+
     ScannedGame game;
     game.source = found.steam_app_id ? GameSource::Steam : GameSource::Manual;
     game.external_id = found.steam_app_id ? std::to_string(*found.steam_app_id) : slugify(found.name);
@@ -76,8 +96,7 @@ bool Library::add_found_game(const OutsideGame& found)
     std::scoped_lock lock(changing_list_);
     if (!add_outside_game(game).value_or(false))
         return false;
-    tracker.lock()->add_game(std::move(game), found.first_seen, found.active_secs,
-                             core_.clock->unix_seconds());
+    tracker.lock()->add_game(std::move(game), found.first_seen, found.active_secs, now);
     return true;
 }
 

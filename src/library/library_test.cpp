@@ -232,6 +232,35 @@ TEST_F(LibraryTest, AForgottenGameIsNoLongerPlayed)
               "!said:You said that one is not a game. Take it off that list first.");
 }
 
+TEST_F(LibraryTest, ALaunchersGameIsNotFoundASecondTime)
+{
+    program->begin();
+    for (bool ignored : {false, true}) {
+        std::string id = ignored ? "2" : "1";
+        auto folder = "C:\\Foo " + id, file = folder + "\\foo.exe", key = "GOG:" + id;
+        ASSERT_TRUE(replace_file(system.drives->to_native(folder + "\\data.win").value(), ""));
+        play(50, file);
+        program->pass_time(100);
+        // Installed since the last scan, and played at once.
+        auto entry = "software\\gog.com\\games\\" + id;
+        system.registry->texts[entry + "\\gamename"] = "Foo";
+        system.registry->texts[entry + "\\path"] = folder;
+        if (ignored) {
+            program->core.library->rescan();
+            EXPECT_EQ(program->call("game_forget", R"({"key":")" + key + "\"}"), "null");
+        }
+        program->pass_time(100);
+        system.processes->end(50);
+        program->pass_time(24);
+        EXPECT_EQ(program->core.store->game("MANUAL:foo-" + id).value(), std::nullopt);
+        if (ignored)
+            EXPECT_THAT(sessions(key), IsEmpty());
+        else
+            ASSERT_THAT(sessions(key), SizeIs(1));
+    }
+    EXPECT_EQ(sessions("GOG:1")[0].minutes, 3) << "from when it was first seen";
+}
+
 TEST_F(LibraryTest, GamesAddedByHand)
 {
     program->begin();

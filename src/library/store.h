@@ -74,6 +74,7 @@ public:
     Result<std::vector<LocalGame>> games_to_look_up(std::int64_t card_before, std::int64_t no_card_before,
                                                     int limit);
     Result<std::vector<std::string>> ignored_keys();
+    Result<std::vector<PcPath>> ignored_folders();
     Result<std::vector<PlayedGame>> recent_games(int limit);
     Result<std::vector<ScannedGame>> outside_games();
     // Key and the launcher's identifier of each.

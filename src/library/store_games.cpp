@@ -97,6 +97,12 @@ Result<std::vector<std::string>> Store::ignored_keys()
     return database_.lock()->all("SELECT key FROM games WHERE ignored = 1", read_text);
 }
 
+Result<std::vector<PcPath>> Store::ignored_folders()
+{
+    return database_.lock()->all("SELECT install_dir FROM games WHERE ignored = 1 AND install_dir != ''",
+                                 read_text);
+}
+
 Result<std::vector<PlayedGame>> Store::recent_games(int limit)
 {
     auto read = [](Row& row) {

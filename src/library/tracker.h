@@ -66,6 +66,7 @@ public:
     std::vector<TrackerEvent> scan(std::int64_t now);
 
     SharedGame game(std::string_view key) const { return index_.by_key(key); }
+    SharedGame game_of_program(std::string_view path) const { return index_.by_folder(path); }
     // The game being played, with its start: of several the one that started last.
     std::optional<GameStarted> current_game() const;
     std::vector<ProcessId> game_pids(std::string_view key) const;
