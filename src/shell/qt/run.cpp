@@ -113,6 +113,7 @@ void run(Application application, char* program)
         if (!end_beside(application.on_exit)) {
             // Whoever is still busy may turn to the shell at any time: it stays, without its pages.
             shell.close_pages();
+            log_warning("{} ended while some of its work still went on", application.name);
             std::_Exit(code);
         }
     }
