@@ -68,11 +68,11 @@ std::optional<MessageToast> message_toast_payload(Core& core)
 }
 
 // The note's page has measured its text.
-Result<> message_toast_size(const WindowPtr& window, double height)
+Result<> message_toast_size(Core& core, const WindowPtr& window, double height)
 {
     if (window->label() != "message-toast" || !(height >= 60 && height <= 320))
         return rejected(400);
-    window->resize({460, height});
+    core.toasts->fit_message(height);
     return {};
 }
 

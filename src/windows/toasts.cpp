@@ -71,6 +71,20 @@ void Toasts::show_message(MessageToast content)
     show(Message);
 }
 
+// The notes below it make room, or move up again.
+void Toasts::fit_message(double height)
+{
+    auto note = core_.shell.find(kinds[Message].label);
+    if (!note)
+        return;
+    auto place = note->place();
+    note->resize({place.width, height});
+    for (const auto& kind : kinds)
+        if (auto other = core_.shell.find(kind.label))
+            if (auto below = other->place(); below.y > place.y)
+                other->move({below.x, below.y + height - place.height});
+}
+
 void Toasts::show_clip()
 {
     show(Clip);

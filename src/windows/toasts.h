@@ -27,6 +27,7 @@ public:
 
     void show_friend_playing(FriendPlaying content);
     void show_message(MessageToast content); // waits for the end of a game that fills the screen
+    void fit_message(double height);         // on the window thread
     void show_clip();
     void show_call();
     void close_call();

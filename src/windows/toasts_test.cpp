@@ -71,6 +71,14 @@ TEST_F(ToastsTest, NotesStandBelowEachOther)
     EXPECT_EQ(shell.window("toast")->area.y, 66);
     EXPECT_EQ(shell.window("call-toast")->area.y, 130);
 
+    // Its page measured a longer text; then a shorter one came.
+    core.toasts->fit_message(110);
+    EXPECT_EQ(shell.window("message-toast")->area, (Rect{1456, 2, 460, 110}));
+    EXPECT_EQ(shell.window("toast")->area.y, 100);
+    EXPECT_EQ(shell.window("call-toast")->area.y, 164);
+    core.toasts->fit_message(76);
+    EXPECT_EQ(shell.window("toast")->area.y, 66);
+
     core.toasts->close_call();
     EXPECT_FALSE(shell.window("call-toast"));
     core.toasts->placement.set(Point{1, 1});
