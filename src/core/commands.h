@@ -42,7 +42,6 @@ public:
     struct Command {
         Mode mode;
         std::vector<std::string> keys;
-        bool takes_core = false, takes_window = false;
         std::function<Answer(const CommandCall&)> run;
     };
 
@@ -170,12 +169,6 @@ constexpr std::size_t count_arguments(Answered (*)(Parameters...))
     using These = CommandParameters<Parameters...>;
     return sizeof...(Parameters) - These::core - These::window;
 }
-template <class Answered, class... Parameters>
-constexpr std::pair<bool, bool> context_of(Answered (*)(Parameters...))
-{
-    using These = CommandParameters<Parameters...>;
-    return {These::core, These::window};
-}
 
 [[noreturn]] void refuse_registration(std::string_view name, std::string_view reason);
 
@@ -185,8 +178,7 @@ void Commands::add(std::string_view name, Mode mode, std::initializer_list<std::
     auto function = +body; // a plain function, or a lambda without captures
     if (keys.size() != count_arguments(function))
         refuse_registration(name, "it names another number of keys than its function takes");
-    auto [core, window] = context_of(function);
-    Command command{mode, {keys.begin(), keys.end()}, core, window, {}};
+    Command command{mode, {keys.begin(), keys.end()}, {}};
     command.run = [keys = command.keys, function](const CommandCall& call) {
         return run_command(call, keys, function, function);
     };
