@@ -79,12 +79,13 @@ QtShell::QtShell(Application& application) : application_(application)
 }
 
 // The application is taken apart beside this thread once it ends: nothing may reach into it then.
-template <class Argument>
-std::function<void(Argument)> QtShell::while_running(std::function<void(Argument)> handler) const
+template <class Answer, class... Arguments>
+std::function<Answer(Arguments...)> QtShell::while_running(std::function<Answer(Arguments...)> handler) const
 {
-    return [this, handler = std::move(handler)](Argument argument) {
-        if (!ended_)
-            handler(std::forward<Argument>(argument));
+    if (!handler)
+        return nullptr;
+    return [this, handler = std::move(handler)](Arguments... arguments) {
+        return ended_ ? Answer() : handler(std::forward<Arguments>(arguments)...);
     };
 }
 
@@ -107,6 +108,8 @@ Result<WindowPtr> QtShell::open(WindowOptions options)
             return said("Pexlo is closing.");
         if (windows_.contains(options.label))
             return said("That window is open already.");
+        options.on_loaded = while_running(std::move(options.on_loaded));
+        options.may_navigate = while_running(std::move(options.may_navigate));
         auto window = std::make_shared<QtWindow>(options.label);
         windows_[options.label] = window;
         window->frame = new WindowFrame(context_, std::move(options), window);

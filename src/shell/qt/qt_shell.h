@@ -34,8 +34,8 @@ public:
     void close_pages();
 
 private:
-    template <class Argument>
-    std::function<void(Argument)> while_running(std::function<void(Argument)> handler) const;
+    template <class Answer, class... Arguments>
+    std::function<Answer(Arguments...)> while_running(std::function<Answer(Arguments...)> handler) const;
     void window_event(WindowEvent& event);
 
     Application& application_;
