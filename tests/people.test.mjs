@@ -77,20 +77,24 @@ test("a new face and a new name are shown everywhere", async () => {
 });
 
 // In the system's dialog with that title, by keyboard. It suggests names while somebody types, and the first Return may
-// only take the suggestion.
+// only take the suggestion; one too many would answer the page behind it.
 async function choose(title, file) {
     const keyboard = (...command) =>
         execFileSync("xdotool", command, { env: { ...process.env, DISPLAY: pexlo.display }, encoding: "utf8", stdio: "pipe" }).trim();
-    const dialog = keyboard("search", "--sync", "--onlyvisible", "--name", `^${title}$`);
-    keyboard("windowactivate", "--sync", dialog, "type", file);
-    await until(() => {
+    const find = ["search", "--onlyvisible", "--name", `^${title}$`];
+    const open = () => {
         try {
-            keyboard("key", "--window", dialog, "Return");
-            return false;
+            return keyboard(...find) !== "";
         } catch {
-            return true; // The dialog is gone.
+            return false; // it finds nothing
         }
-    }, "the dialog to close");
+    };
+    keyboard(find[0], "--sync", ...find.slice(1), "windowactivate", "--sync", "type", file);
+    while (open()) {
+        keyboard("key", "Return");
+        const patience = Date.now() + 3000;
+        await until(() => !open() || Date.now() > patience);
+    }
 }
 
 function download(address) {
