@@ -62,14 +62,12 @@ Result<bool> Library::add_outside_game(const ScannedGame& game)
     return core_.store->add_outside_game(game, core_.clock->unix_seconds());
 }
 
-// Also as part of a game that a launcher lists under another name.
-bool Library::is_ignored(std::string_view program) const
+// Perhaps under the name by which a launcher lists it.
+bool Library::is_ignored(const OutsideGame& found) const
 {
-    auto path = normalize_dir(program);
+    auto place = normalize_dir(found.folder);
     auto folders = core_.store->ignored_folders().value_or(std::vector<PcPath>());
-    return std::ranges::any_of(folders, [&](const PcPath& folder) {
-        return !is_container_folder(folder) && path.starts_with(normalize_dir(folder));
-    });
+    return std::ranges::any_of(folders, [&](const PcPath& folder) { return normalize_dir(folder) == place; });
 }
 
 bool Library::add_found_game(const OutsideGame& found)
@@ -81,7 +79,7 @@ bool Library::add_found_game(const OutsideGame& found)
         tracker.lock()->add_game(*listed, found.first_seen, found.active_secs, now);
         return true;
     }
-    if (is_ignored(found.exe_path))
+    if (is_ignored(found))
         return false;
 
     ScannedGame game;

@@ -47,7 +47,7 @@ public:
 
 private:
     std::vector<ScannedGame> with_outside_games(std::vector<ScannedGame> games) const;
-    bool is_ignored(std::string_view program) const;
+    bool is_ignored(const OutsideGame& found) const;
     void show(const std::optional<GameStarted>& game);
 
     Core& core_;
