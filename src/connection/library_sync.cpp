@@ -1,5 +1,7 @@
 #include "connection/library_sync.h"
 
+#include <algorithm>
+
 #include "api/games.h"
 #include "connection/connection.h"
 #include "connection/kept_time.h"
@@ -106,8 +108,14 @@ Result<std::vector<LookupResult>> LibrarySync::look_up(const std::vector<LocalGa
         asked.items.push_back({game.external_id, game.key, game.name, std::string(spelling(game.source))});
     auto answer =
         core_.api->fetch<Items<LookupResult>>({.method = "POST", .path = "/app/games/lookup", .body = asked});
-    if (answer)
+    if (answer) {
+        // What the answer leaves out is unknown to the service. Asked for again at once, it would be asked for
+        // without end.
+        for (const auto& game : games)
+            if (std::ranges::find(answer->items, game.key, &LookupResult::key) == answer->items.end())
+                answer->items.push_back({game.key, std::nullopt});
         return std::move(answer->items);
+    }
     if (answer.error().status() == 404 || answer.error().status() == 405)
         return look_up_singly(games); // This service does not take whole lists.
     return std::unexpected(answer.error());

@@ -96,6 +96,7 @@ TEST_F(LibrarySyncTest, LearnsAboutEachGameOnce)
         auto items = read_json(request.body)["items"];
         for (auto& item : items)
             item = {{"key", item["key"]}, {"card", {{"slug", item["externalId"]}, {"title", item["name"]}}}};
+        items.erase(0); // nothing to say about this one
         return HttpAnswer{.status = 200, .body = write_json({{"items", items}})};
     });
     core->connection->library->look_up();
