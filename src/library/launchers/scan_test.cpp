@@ -174,9 +174,12 @@ TEST_F(ScanTest, ReadsTheSettingsOfRiotAndXbox)
     pc.file("D:\\XboxGames\\Folder\\Content\\MicrosoftGame.config",
             "<Game><Identity Publisher='x' Name=\"A.Game\"/><ShellVisuals "
             "DefaultDisplayName=\"ms-resource:X\"/>");
+    pc.file("D:\\XboxGames\\Fox\\Content\\MicrosoftGame.config",
+            "<Identity Name=\"B.Game\"/><ShellVisuals DefaultDisplayName=\"Fox &amp; &quot;Hound&quot;\"/>");
     EXPECT_THAT(found(), ElementsAre("RIOT:valorant VALORANT"));
     pc.file("D:\\.GamingRoot", "RGBX");
-    EXPECT_THAT(found(), ElementsAre("RIOT:valorant VALORANT", "XBOX:A.Game Folder"));
+    EXPECT_THAT(found(),
+                ElementsAre("RIOT:valorant VALORANT", "XBOX:A.Game Folder", "XBOX:B.Game Fox & \"Hound\""));
     EXPECT_EQ(scan_riot(pc.system)[0].install_dir, "C:\\Riot Games\\VALORANT\\live");
 }
 

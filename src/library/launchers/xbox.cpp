@@ -12,7 +12,22 @@ namespace {
 
 constexpr std::size_t largest_config = 1u << 20;
 
-// The attribute as it is written, from the first element of that name.
+// "Fox &amp; Hound" is a spelling of "Fox & Hound".
+std::string without_entities(std::string_view text)
+{
+    static constexpr std::pair<std::string_view, char> entities[] = {
+        {"&amp;", '&'}, {"&lt;", '<'}, {"&gt;", '>'}, {"&quot;", '"'}, {"&apos;", '\''}, {"&#39;", '\''}};
+    std::string plain;
+    while (!text.empty()) {
+        auto entity = std::ranges::find_if(entities, [&](auto& one) { return text.starts_with(one.first); });
+        bool found = entity != std::end(entities);
+        plain += found ? entity->second : text.front();
+        text.remove_prefix(found ? entity->first.size() : 1);
+    }
+    return plain;
+}
+
+// The attribute's text, from the first element of that name.
 std::optional<std::string> xml_attr(std::string_view text, std::string_view element,
                                     std::string_view attribute)
 {
@@ -29,7 +44,7 @@ std::optional<std::string> xml_attr(std::string_view text, std::string_view elem
         return std::nullopt;
     tag.remove_prefix(value + opening.size());
     auto closing = tag.find('"');
-    return closing == tag.npos ? std::nullopt : std::optional(std::string(tag.substr(0, closing)));
+    return closing == tag.npos ? std::nullopt : std::optional(without_entities(tag.substr(0, closing)));
 }
 
 // Drives with games of the Xbox app carry a mark.
