@@ -115,8 +115,11 @@ void Pairing::await_approval(Offer& offer)
             return sign_in(*std::move(collected->token), offer);
         }
         if (!collected && collected.error().kind() != Error::Kind::Offline &&
-            collected.error().status() != 502)
-            return; // The service no longer knows this offer.
+            collected.error().status() != 502) { // The service no longer knows this offer.
+            if (offer_.copy().get() == &offer)
+                core_.emit_changed("pairing:expired");
+            return;
+        }
     }
 }
 

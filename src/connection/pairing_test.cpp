@@ -118,6 +118,15 @@ TEST_F(PairingTest, APcWhoseClockIsHoursOffCanBeSignedIn)
     }
 }
 
+TEST_F(PairingTest, ThePageHearsOfACodeThatTheServiceGaveUpEarly)
+{
+    service->answer("POST /pairing/collect", "", 404);
+    ASSERT_TRUE(open("ABCD1234", "secret"));
+    next_question();
+    end();
+    EXPECT_EQ(shell.count("pairing:expired"), 1u);
+}
+
 // A new code ends the old one, whatever became of it.
 TEST_F(PairingTest, OnlyTheCodeThatIsShownIsAskedAbout)
 {

@@ -35,6 +35,7 @@ export interface Events {
     "overlay:open": unknown;
     "overlay:settings": unknown;
     "overlay:voice": unknown;
+    "pairing:expired": null;
     "ptt:down": unknown;
     "ptt:up": unknown;
     "setup:progress": SetupProgress;

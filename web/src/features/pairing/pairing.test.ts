@@ -3,11 +3,16 @@ import { effectScope } from "vue";
 
 const calls: string[] = [];
 let answer: () => Promise<unknown>;
+let tellExpired = () => {};
 
 vi.stubGlobal("pexloNative", {
     invoke(command: string) {
         calls.push(command);
         return command === "pairing_open" ? answer() : Promise.resolve(null);
+    },
+    listen(_event: string, handler: () => void) {
+        tellExpired = handler;
+        return () => {};
     },
 });
 const { usePairing } = await import("./usePairing");
@@ -39,6 +44,9 @@ it("counts a code down, and offers a new one when it has expired", async () => {
 
     await open();
     expect([state.value, countdown.clock.value]).toEqual(["waiting", "1:30"]);
+
+    tellExpired(); // the service knows it no longer
+    expect(state.value).toBe("expired");
     scope.stop();
     expect(calls).toEqual(["pairing_open", "pairing_open", "pairing_cancel"]);
 });

@@ -1,7 +1,7 @@
 // One code after another, until somebody has approved this PC: the store then leaves the view, which cancels what is open.
 
 import { onScopeDispose, ref, shallowRef } from "vue";
-import { invoke, type PairingCode } from "@/bridge";
+import { invoke, listen, type PairingCode } from "@/bridge";
 import { useCountdown } from "./countdown";
 
 export type PairingState = "opening" | "waiting" | "expired" | "failed";
@@ -31,9 +31,17 @@ export function usePairing() {
         invoke("pairing_cancel").catch(() => {});
     }
 
+    // The service may give a code up before its time, such as when it was started anew.
+    const stop = listen("pairing:expired", () => {
+        if (state.value !== "waiting") return;
+        countdown.stop();
+        state.value = "expired";
+    });
+
     void open();
     onScopeDispose(() => {
         gone = true;
+        stop();
         cancel();
     });
 
