@@ -37,15 +37,19 @@ export async function readPlan() {
     }
 }
 
+let settingsChanges = 0;
+
 /** Changes settings at once and takes them back when they could not be kept. */
 export async function changeSettings(change: SettingsChange) {
     const app = program.app;
     if (!app) return false;
     const before = app.settings;
+    const number = ++settingsChanges;
     const { onboarded: _, ...shown } = change; // the first steps end only when this is saved
     app.settings = { ...before, ...shown };
     try {
-        app.settings = await invoke("settings_set", { settings: change });
+        const kept = await invoke("settings_set", { settings: change });
+        if (number === settingsChanges) app.settings = kept; // an earlier answer does not know the later change
         return true;
     } catch (failure) {
         app.settings = before;

@@ -137,6 +137,18 @@ describe("signed in", () => {
         expect(store.notice.value?.text).toBe("Could not save that. The disk is full.");
     });
 
+    it("keeps the later of two quick changes while the earlier one is answered", async () => {
+        const answers: ((kept: object) => void)[] = [];
+        native.answers.settings_set = () => new Promise((resolve) => answers.push(resolve));
+        const before = store.settings.value!;
+        const saving = [false, true].map((on) => store.changeSettings({ closeToTray: on }));
+        answers[0]!({ ...before, closeToTray: false });
+        await saving[0];
+        expect(store.settings.value?.closeToTray).toBe(true);
+        answers[1]!({ ...before, closeToTray: true });
+        await saving[1];
+    });
+
     it("explains the import from Epic Games before the first one only", async () => {
         native.calls.length = 0;
         await store.importEpic();
