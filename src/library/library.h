@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <mutex>
 
 #include "base/guarded.h"
@@ -20,6 +21,8 @@ public:
 
     Guarded<Tracker> tracker;
     EpicImport epic;
+    // When each game was last asked to start, as uptime: it takes a while until the tracker sees it.
+    Guarded<std::map<std::string, Milliseconds, std::less<>>> asked_to_start;
 
     // Reads the launchers again, and tells the store, the tracker and the page. Takes a while; one at a time.
     void rescan();

@@ -13,6 +13,9 @@ namespace pexlo {
 
 namespace {
 
+// A second click on Play, also while the tracker has not yet seen the game that the first one started.
+constexpr Milliseconds same_click = Seconds(4);
+
 // The game's processes as the tracker last saw them, but for those that are another program by now.
 std::vector<ProcessId> running_processes(Core& core, std::string_view key)
 {
@@ -50,6 +53,31 @@ Result<> start_program(Core& core, const ScannedGame& game)
     return started;
 }
 
+// False for a start that has just been asked for.
+bool begin_start(Core& core, std::string_view key)
+{
+    auto now = core.clock->uptime();
+    auto starts = core.library->asked_to_start.lock();
+    auto [asked, is_first] = starts->try_emplace(std::string(key), now);
+    if (!is_first && now - asked->second < same_click)
+        return false;
+    asked->second = now;
+    return true;
+}
+
+Result<> start_game(Core& core, const ScannedGame& game)
+{
+    // What no launcher lists has its own program only, even when it bears a launcher's number.
+    auto stored = core.store->game(game.key());
+    bool found_outside = stored && *stored && (*stored)->found_outside;
+    auto uri = found_outside ? std::nullopt : launcher_uri(game.source, game.external_id);
+    if (!uri)
+        return start_program(core, game);
+    if (!open_launcher_uri(core.system, *uri))
+        return said("Windows could not start the launcher.");
+    return {};
+}
+
 Result<> play_game(Core& core, std::string key)
 {
     return launch_game(core, key);
@@ -73,15 +101,12 @@ Result<> launch_game(Core& core, std::string_view key)
     if (!running_processes(core, key).empty())
         return said("It is running already.");
 
-    // What no launcher lists has its own program only, even when it bears a launcher's number.
-    auto stored = core.store->game(key);
-    bool found_outside = stored && *stored && (*stored)->found_outside;
-    auto uri = found_outside ? std::nullopt : launcher_uri(game->source, game->external_id);
-    if (!uri)
-        return start_program(core, *game);
-    if (!open_launcher_uri(core.system, *uri))
-        return said("Windows could not start the launcher.");
-    return {};
+    if (!begin_start(core, key))
+        return {};
+    auto started = start_game(core, *game);
+    if (!started)
+        core.library->asked_to_start.lock()->erase(std::string(key));
+    return started;
 }
 
 Result<> stop_game(Core& core, std::string_view key, bool force)

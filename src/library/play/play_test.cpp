@@ -42,7 +42,8 @@ protected:
 
     TestPc pc;
     FakeShell shell;
-    Core core{shell, pc.system, std::make_shared<ManualClock>(), "1", pc.root() / "data"};
+    std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
+    Core core{shell, pc.system, clock, "1", pc.root() / "data"};
     std::shared_ptr<FakeHttp> http;
     std::vector<std::string>& started = pc.fake.processes->started;
 };
@@ -57,6 +58,7 @@ TEST_F(PlayTest, StartsGamesThroughTheirLauncherOrTheirProgram)
 
     // A launcher that lives on the PC itself registered its own program.
     pc.key("Software\\Classes\\steam\\shell\\open\\command", {{"", R"("C:\My Steam\steam.exe" -- "%1")"}});
+    clock->advance(Seconds(10));
     EXPECT_EQ(text(launch_game(core, "STEAM:10")), "");
     EXPECT_THAT(started, ElementsAre("C:\\My Steam\\steam.exe -- steam://rungameid/10"));
 
@@ -67,6 +69,18 @@ TEST_F(PlayTest, StartsGamesThroughTheirLauncherOrTheirProgram)
     pc.file("C:\\G\\Inner\\Inner.exe", "");
     EXPECT_EQ(text(launch_game(core, "GOG:one")), "");
     EXPECT_EQ(started.back(), "C:\\G\\Inner\\Inner.exe");
+}
+
+TEST_F(PlayTest, StartsAGameOnceForADoubleClick)
+{
+    pc.file("C:\\G\\Inner\\Inner.exe", "");
+    EXPECT_EQ(text(launch_game(core, "GOG:one")), "");
+    EXPECT_EQ(text(launch_game(core, "GOG:one")), "");
+    EXPECT_EQ(started.size(), 1);
+    // It ended before anybody saw it: the user tries again.
+    clock->advance(Seconds(10));
+    EXPECT_EQ(text(launch_game(core, "GOG:one")), "");
+    EXPECT_EQ(started.size(), 2);
 }
 
 TEST_F(PlayTest, StartsWhatWasFoundOutsideByItsOwnProgram)
