@@ -13,15 +13,20 @@ export { type PrefGroup, type Prefs } from "./record";
 /** The preferences as they are now. Changing a field stores and applies it at once, in every window. */
 export const prefs: Prefs = storedRecord("pexlo.prefs", sanitisePrefs);
 
+// The main window carries its own buttons: large text in a small window must not push them out of it.
+const LEAST_ROOM = 28; // letters' heights from side to side
+let hasFrame = false;
+
 let appliedZoom = 100;
 const lessMotion = globalThis.matchMedia?.("(prefers-reduced-motion: reduce)");
 
 export function startPrefs(isMainPage: boolean) {
+    hasFrame = isMainPage;
     followLanguage(() => prefs.language);
     applyPrefs();
     watch(prefs, applyPrefs);
     lessMotion?.addEventListener("change", applyPrefs);
-    addEventListener("resize", measureRoom);
+    addEventListener("resize", fitText);
     if (isMainPage) tellToastStyle();
 }
 
@@ -39,8 +44,7 @@ export function motionReduced() {
 export function applyPrefs() {
     const root = document.documentElement;
     const looks = prefs.accessibility;
-    root.style.fontSize = `${Math.round(looks.textSize * 10.4) / 10}%`;
-    measureRoom();
+    fitText();
     Object.assign(root.dataset, {
         density: looks.density,
         groupSpacing: looks.groupSpacing,
@@ -67,8 +71,11 @@ export function applyPrefs() {
 
 // What fits beside each other depends on the text size too, of which a media query knows nothing: styles ask for
 // data-room instead.
-function measureRoom() {
+function fitText() {
     const root = document.documentElement;
+    const wanted = prefs.accessibility.textSize * 1.04;
+    const most = hasFrame ? Math.max(80, innerWidth / LEAST_ROOM / 0.16) : Infinity;
+    root.style.fontSize = `${Math.round(Math.min(wanted, most) * 10) / 10}%`;
     const width = innerWidth / Number.parseFloat(getComputedStyle(root).fontSize);
     root.dataset.room = width < 45 ? "tight" : width < 66 ? "narrow" : "wide";
 }
