@@ -142,6 +142,12 @@ bool Tracker::restore_session(std::string_view key, std::int64_t started_at, std
     return true;
 }
 
+void Tracker::expect_end(std::string_view key)
+{
+    if (auto session = sessions_.find(key); session != sessions_.end())
+        session->second.closing = true;
+}
+
 std::vector<TrackerEvent> Tracker::scan(std::int64_t now)
 {
     std::vector<TrackerEvent> events;
@@ -187,7 +193,7 @@ std::vector<TrackerEvent> Tracker::scan(std::int64_t now)
 
     std::vector<std::pair<std::string, std::int64_t>> gone;
     for (const auto& [key, session] : sessions_)
-        if (!running_.contains(key) && now - session.last_seen >= end_grace)
+        if (!running_.contains(key) && (session.closing || now - session.last_seen >= end_grace))
             gone.emplace_back(key, session.last_seen);
     for (const auto& [key, last_seen] : gone)
         finish_session(key, last_seen, events);

@@ -62,6 +62,9 @@ public:
     bool restore_session(std::string_view key, std::int64_t started_at, std::int64_t last_seen,
                          std::int64_t active_secs);
 
+    // The user closes this game: once it is gone it will not come back by itself.
+    void expect_end(std::string_view key);
+
     // Looks at the running programs. To be called every few seconds.
     std::vector<TrackerEvent> scan(std::int64_t now);
 
@@ -79,6 +82,7 @@ private:
         std::int64_t started_at = 0, last_seen = 0, active_secs = 0;
         bool confirmed = false;       // shown as being played
         bool already_running = false; // was there before the tracker looked
+        bool closing = false;         // by the user
     };
     struct KnownProcess {
         std::string name;

@@ -110,6 +110,19 @@ TEST_F(TrackerTest, APlayIsShownOnceItLastsAndKeptWhenItWasLongEnough)
     EXPECT_THAT(look_for(2), ElementsAre("played STEAM:foo 178 110"));
 }
 
+TEST_F(TrackerTest, AGameThatTheUserClosedIsOverOnceItIsGone)
+{
+    tracker.set_library({game("foo", "C:\\Foo")});
+    look();
+    system.processes->add(50, "C:\\Foo\\foo.exe");
+    system.desktop->foreground = 50;
+    look_for(100);
+    tracker.expect_end("STEAM:foo");
+    EXPECT_THAT(look_for(10), ElementsAre()); // it still saves
+    system.processes->end(50);
+    EXPECT_THAT(look_for(2), ElementsAre("played STEAM:foo 108 108"));
+}
+
 TEST_F(TrackerTest, WhatCountsAsPlayed)
 {
     struct Case {

@@ -115,6 +115,7 @@ Result<> stop_game(Core& core, std::string_view key, bool force)
     auto processes = running_processes(core, key);
     if (processes.empty())
         return said("That game is not running.");
+    core.library->tracker.lock()->expect_end(key);
     if (force || core.system.desktop->windows_of(processes, true) == 0)
         for (auto process : processes)
             core.system.processes->end(process);
