@@ -79,7 +79,6 @@ async function changeCard(slug: string, change: Partial<GameCard>, save: () => P
         return false;
     }
     tell(done);
-    if (library.shelfLoaded) void readShelf();
     return true;
 }
 

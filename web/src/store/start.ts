@@ -2,7 +2,7 @@
 
 import { invoke, listen } from "@/bridge";
 import { forgetNotifications, readUnreadCount } from "./bell";
-import { forgetShelf, readLocal, readShelf, readShop } from "./library";
+import { forgetShelf, library, readLocal, readShelf, readShop } from "./library";
 import { readModules } from "./modules";
 import { forgetTrail, go, openGame, openPerson } from "./navigation";
 import { forgetPeople, readChats, readFriends } from "./people";
@@ -25,7 +25,7 @@ export async function startStore() {
 function listenToProgram() {
     listen("app:changed", programChanged);
     listen("update:changed", readProgram);
-    listen("library:changed", readLocal);
+    listen("library:changed", libraryChanged);
     listen("friends:changed", readFriends);
     listen("messages:changed", readChats);
     listen("modules:changed", readModules);
@@ -44,6 +44,12 @@ async function signedIn() {
     void refresh();
     startRefreshing();
     await asked;
+}
+
+// Perhaps a rating or hours, which the shelf shows as well.
+function libraryChanged() {
+    if (library.shelfLoaded) void readShelf();
+    return readLocal();
 }
 
 async function programChanged() {

@@ -126,6 +126,13 @@ describe("signed in", () => {
         });
     });
 
+    it("shows a rating that was given in another window", async () => {
+        native.answers.library_pexlo = () => [{ ...hill, yourRating: 8 }];
+        native.emit("library:changed");
+        await settle();
+        expect(store.library.shelf[0]!.yourRating).toBe(8);
+    });
+
     it("keeps a setting only when it was saved, and the first steps until then", async () => {
         native.answers.settings_set = () => {
             throw "said:The disk is full.";
