@@ -29,6 +29,7 @@ PresenceReports::PresenceReports(Core& core) : core_(core)
         hide_known_ = now.sharePresence;
         core_.run([this] { tell_choice(); });
     });
+    core.at_sign_out([this] { share_known_ = false; }); // The next account's friends know nothing yet.
 }
 
 void PresenceReports::begin()

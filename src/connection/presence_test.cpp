@@ -125,6 +125,11 @@ TEST_F(PresenceTest, AChoiceIsRepeatedUntilTheServiceAcceptsIt)
         presence.repeat_choice();
         EXPECT_TRUE(service->take_all().empty());
     }
+    // Another account on this PC shares anew.
+    core->sign_out();
+    core->api->set_token(Secret("another"));
+    presence.repeat_choice();
+    EXPECT_EQ(service->await("POST /presence").body(), shared);
     // Who shares a game tells of sharing as well; a game that stays hidden does not.
     share(false);
     service->await("POST /presence");
