@@ -1,10 +1,13 @@
 // What a right click on a game of the library offers.
 
 import { Download, FileText, Play, RefreshCw, Trash2 } from "lucide-vue-next";
+import { shallowRef } from "vue";
 import { openMenu, type MenuEntry } from "@/kit";
-import { forgetGame } from "@/store";
 import type { Entry } from "./entries";
 import { openEntry, playableGame, playEntry, shopAction } from "./useLibrary";
+
+/** The game about which the library asks whether it should go. */
+export const removing = shallowRef<{ key: string; title: string } | null>(null);
 
 export function openEntryMenu(event: MouseEvent, entry: Entry) {
     const { game } = entry;
@@ -18,7 +21,7 @@ export function openEntryMenu(event: MouseEvent, entry: Entry) {
             label: "Remove from the library",
             icon: Trash2,
             danger: true,
-            run: () => forgetGame(game.key),
+            run: () => void (removing.value = { key: game.key, title: entry.title }),
         });
     }
     void openMenu(event, items);
