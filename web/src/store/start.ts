@@ -1,11 +1,13 @@
 // Fills the store when the main window opens, and keeps it true from then on.
 
+import { watch } from "vue";
 import { invoke, listen } from "@/bridge";
+import { pictureRound } from "@/text/pictures";
 import { forgetNotifications, readUnreadCount } from "./bell";
 import { forgetShelf, library, readLocal, readShelf, readShop } from "./library";
 import { readModules } from "./modules";
 import { forgetTrail, go, openGame, openPerson } from "./navigation";
-import { forgetPeople, readChats, readFriends } from "./people";
+import { forgetPeople, friends, readChats, readFriends } from "./people";
 import { paired, program, readPlan, readProgram } from "./program";
 
 const MINUTE = 60_000;
@@ -33,6 +35,10 @@ function listenToProgram() {
     listen("open:game", takeOpenRequest);
     listen("community:open", takeCommunity);
     listen("community:invite", takeCommunity);
+    watch(
+        () => friends.problem,
+        (problem, before) => before && !problem && paired.value && serviceIsBack(),
+    );
 }
 
 async function signedIn() {
@@ -44,6 +50,14 @@ async function signedIn() {
     void refresh();
     startRefreshing();
     await asked;
+}
+
+// As when a PC starts before its network: what failed meanwhile is asked for again.
+function serviceIsBack() {
+    pictureRound.value++;
+    if (library.shelfProblem) void readShelf();
+    void readChats();
+    void refresh();
 }
 
 // Perhaps a rating or hours, which the shelf shows as well.
@@ -79,7 +93,11 @@ function startRefreshing() {
     refreshing = true;
     setInterval(() => paired.value && readUnreadCount(), 2 * MINUTE);
     setInterval(() => paired.value && readPlan(), 15 * MINUTE);
-    addEventListener("focus", () => paired.value && refresh());
+    addEventListener("focus", () => {
+        if (!paired.value) return;
+        void refresh();
+        if (friends.problem) void readFriends();
+    });
 }
 
 // Another program, a link or a toast asked for a person or a game.

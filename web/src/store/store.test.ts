@@ -133,6 +133,19 @@ describe("signed in", () => {
         expect(store.library.shelf[0]!.yourRating).toBe(8);
     });
 
+    it("reads what could not be read once the service is back", async () => {
+        const { friends_activity, library_pexlo } = native.answers;
+        native.answers.friends_activity = native.answers.library_pexlo = () => {
+            throw "offline";
+        };
+        await Promise.all([store.readFriends(), store.readShelf()]);
+        expect(store.library.shelfProblem).not.toBeNull();
+        Object.assign(native.answers, { friends_activity, library_pexlo });
+        native.emit("friends:changed");
+        await settle();
+        expect(store.library.shelfProblem).toBeNull();
+    });
+
     it("keeps a setting only when it was saved, and the first steps until then", async () => {
         native.answers.settings_set = () => {
             throw "said:The disk is full.";

@@ -1,3 +1,4 @@
+import { ref } from "vue";
 import type { FriendGame, GameCard, LibraryGame } from "@/bridge";
 import { serviceOrigin } from "@/bridge/native";
 import testGameCover from "./spacewar.svg";
@@ -6,6 +7,9 @@ const STEAM_PICTURES = "https://cdn.cloudflare.steamstatic.com";
 
 // Steam lends this id to every game in development, so its own pictures say nothing.
 const TEST_GAME = "480";
+
+/** Grows when the service is back: pictures that could not be had are asked for again. */
+export const pictureRound = ref(0);
 
 /** A picture's or page's path from the service as an address. */
 export function siteUrl(path: string | null | undefined) {
