@@ -17,7 +17,7 @@ export interface LauncherRow {
     away: number | null;
     /** The account linked on the service; its name may be unknown. */
     linked: { accountName?: string | null } | null;
-    /** Its account could be linked on the service. */
+    /** Its account could be linked on the service, as far as that is known. */
     linkable: boolean;
     hours: number | null;
     note: string;
@@ -44,7 +44,7 @@ export function launcherRow(scan: LauncherScan, accounts: Accounts, epic: Librar
         onThisPc: scan.found,
         installed: scan.games,
         linked,
-        linkable: LINKABLE.includes(scan.id),
+        linkable: LINKABLE.includes(scan.id) && accounts !== "unavailable",
         hours: scan.minutes !== null && scan.games > 0 ? Math.round(scan.minutes / 60) : null,
         ...ownedOf(scan, known, epic),
     };
