@@ -8,6 +8,9 @@ const PAUSE = 450;
 let bubble: HTMLElement | null = null;
 let waiting = 0;
 
+// A control that went away under the pointer, with its view or by scrolling, gets no event of its own.
+const gone = new IntersectionObserver((seen) => seen.at(-1)!.isIntersecting || hide());
+
 const texts = new WeakMap<Element, string>();
 
 /** v-tip="text"; v-tip:right="text" for a side other than below. */
@@ -35,6 +38,7 @@ function soon(element: HTMLElement, side: Side) {
         bubble.ariaHidden = "true";
         bubble.textContent = text;
         topLayer.value.append(bubble);
+        gone.observe(element);
         placeBeside(bubble, element.getBoundingClientRect(), side, 8, "center");
     }, PAUSE);
 }
@@ -43,4 +47,5 @@ function hide() {
     clearTimeout(waiting);
     bubble?.remove();
     bubble = null;
+    gone.disconnect();
 }
