@@ -89,12 +89,14 @@ TEST_F(PairingTest, TheAccountsNameMayComeLater)
     ASSERT_TRUE(open("ABCD1234", "secret"));
     next_question();
     service->await("GET /profile");
-    clock->await_sleepers(2); // beside the library, which waits for the launchers
     EXPECT_TRUE(core->api->has_token());
     service->answer("GET /profile", profile);
-    clock->advance(Seconds(10));
-    service->await("GET /profile");
-    clock->await_sleepers(1);
+    // Others sleep as well, some of them only until the token is kept: the time passes until the name is
+    // asked for.
+    auto is_profile = [](const FakeHttp::Asked& asked) { return asked.request == "GET /profile"; };
+    do
+        pass(Seconds(10));
+    while (std::ranges::none_of(service->take_all(), is_profile));
     end();
     EXPECT_EQ(shell.count("app:changed"), 2u);
 }
