@@ -21,13 +21,14 @@ const playingBody = {
 };
 const sharingBody = { clear: is.truth, forget: is.maybe(is.truth), share: is.maybe(is.truth) };
 
-function setPresence({ world, me, body }) {
+function setPresence({ world, me, device, body }) {
     const presence = presenceOf(world, me);
     if (body && Object.hasOwn(body, "source")) {
         const { displayName, externalId, source, startedAt, sdk } = is.checked(body, playingBody);
         const game = recognise(world, source, externalId, displayName);
         const title = displayName ?? game?.title ?? refuse(422, "This game has no name.");
         play(world, me, { game: { slug: game?.slug ?? null, title }, startedAt: Date.parse(startedAt ?? now()), line: sdk?.line || null });
+        presence.device = device.id;
         return;
     }
     const { clear, forget = false } = is.checked(body, sharingBody);

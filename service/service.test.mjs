@@ -115,12 +115,16 @@ test("friends see each other playing, until one keeps it to themselves", async (
     await kora.post("A/presence", { ...game, displayName: "Hexwater", externalId: "e2", sdk: { app: "hex", environment: "live", line: "Third river", params: { level: 3 } } });
     assert.deepEqual([(await seenBy(kora, "mira")).game.slug, (await seenBy(mira, "kora")).game.slug, (await seenBy(mira, "kora")).detail], ["drumlin", "hexwater", "Third river"]);
 
+    const second = signedIn("kora");
+    await kora.post("A/unpair");
+    assert.equal((await seenBy(mira, "kora")).game, null, "the PC that played is gone");
+
     await mira.post("A/presence", { clear: true, forget: true });
-    assert.equal((await seenBy(kora, "mira")).status, "offline");
+    assert.equal((await seenBy(second, "mira")).status, "offline");
     await mira.post("A/presence", { clear: false, forget: false, share: true });
-    assert.equal((await seenBy(kora, "mira")).status, "online");
-    await kora.ask("DELETE", "W/users/mira/follow");
-    assert.equal(await seenBy(kora, "mira"), undefined);
+    assert.equal((await seenBy(second, "mira")).status, "online");
+    await second.ask("DELETE", "W/users/mira/follow");
+    assert.equal(await seenBy(second, "mira"), undefined);
 });
 
 test("a held request brings messages, typing and signals, each once", async () => {

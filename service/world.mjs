@@ -52,7 +52,10 @@ export class World {
     }
 
     removeDevices(which) {
-        this.state.devices = this.state.devices.filter((device) => !which(device));
+        const removed = this.state.devices.filter(which).map(({ id }) => id);
+        this.state.devices = this.state.devices.filter(({ id }) => !removed.includes(id));
+        // Nobody is left to say that the game played there has ended.
+        for (const presence of Object.values(this.state.presence)) if (removed.includes(presence.device)) presence.until = 0;
         this.bells.ringAll();       // so that a held request notices that its device is gone
     }
 
