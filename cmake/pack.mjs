@@ -7,7 +7,8 @@ import { join, relative, sep } from "node:path";
 import { brotliCompressSync, constants } from "node:zlib";
 
 const [folder, target] = process.argv.slice(2);
-const parts = [], digests = [];
+const parts = [],
+    digests = [];
 for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;
     const file = join(entry.parentPath ?? entry.path, entry.name);
@@ -20,9 +21,11 @@ writeFileSync(target, Buffer.concat(parts));
 
 function pack(path, content) {
     add(Buffer.from(path));
-    add(brotliCompressSync(content, {
-        params: { [constants.BROTLI_PARAM_QUALITY]: 9, [constants.BROTLI_PARAM_SIZE_HINT]: content.length },
-    }));
+    add(
+        brotliCompressSync(content, {
+            params: { [constants.BROTLI_PARAM_QUALITY]: 9, [constants.BROTLI_PARAM_SIZE_HINT]: content.length },
+        }),
+    );
 }
 
 function add(bytes) {

@@ -99,6 +99,12 @@ Application Program::application()
             return std::nullopt;
         return SchemeContent{std::string(served->type), std::move(served->content), 0, {}};
     };
+    for (auto [name, serve] : feature_schemes())
+        application.schemes.emplace_back(name, [this, serve](SchemeRequest request) {
+            core_->run([&core = *core_, serve, request = std::move(request)] {
+                request.answer(serve(core, request));
+            });
+        });
     application.on_call = [this](PageCall call) { dispatch_.handle(std::move(call)); };
     application.on_window_event = [this](WindowEvent& event) {
         if (core_)

@@ -173,7 +173,7 @@ void make_api(Core& core, std::shared_ptr<Http> http, std::string origin, std::s
     };
     core.api = std::make_shared<ApiClient>(std::move(http), std::move(origin),
                                            std::move(trusted_certificates), std::move(sign_out));
-    core.at_sign_out([&core] { core.api->set_token({}); });
+    core.signed_out.listen([&core] { core.api->set_token({}); });
 }
 
 Result<> classify(const HttpAnswer& answer, std::span<const int> explained)

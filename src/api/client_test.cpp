@@ -90,7 +90,7 @@ protected:
 TEST_F(ApiTest, signs_out_once_when_the_service_refuses_the_session)
 {
     std::atomic<int> signed_out = 0;
-    core->at_sign_out([&] { ++signed_out; });
+    core->signed_out.listen([&] { ++signed_out; });
     service->answer("GET /app/refused", "", 401);
 
     EXPECT_EQ(text_of(api.send({.path = "/app/refused", .keep_session = true})), "rejected:403");

@@ -7,8 +7,8 @@
 #include "base/text.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
-#include "library/store.h"
 #include "platform/opener.h"
+#include "store/store.h"
 #include "windows/windows.h"
 
 namespace pexlo {
@@ -77,14 +77,14 @@ Result<> open_pairing_page(Core& core)
 
 void add_app_commands(Commands& commands)
 {
-    commands.sync("app_state", {}, app_state);
-    commands.sync("settings_set", {"settings"}, settings_set);
-    commands.sync("rate_prompt", {}, rate_prompt);
-    commands.sync("rate_prompt_dismiss", {"forever"}, rate_prompt_dismiss);
-    commands.sync("take_open_request", {}, take_open_request);
-    commands.async("chat_open", {"username"}, chat_open);
-    commands.sync("open_on_pexlo", {"path"}, open_on_pexlo);
-    commands.sync("open_pairing_page", {}, open_pairing_page);
+    commands.add("app_state", app_state);
+    commands.add("settings_set", settings_set);
+    commands.add("rate_prompt", rate_prompt);
+    commands.add("rate_prompt_dismiss", rate_prompt_dismiss);
+    commands.add("take_open_request", take_open_request);
+    commands.add("chat_open", chat_open);
+    commands.add("open_on_pexlo", open_on_pexlo);
+    commands.add("open_pairing_page", open_pairing_page);
 }
 
 }

@@ -4,9 +4,9 @@
 #include "connection/connection.h"
 #include "core/app_state.h"
 #include "core/dispatch.h"
-#include "library/store.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
+#include "store/store.h"
 #include "windows/windows.h"
 
 namespace pexlo {
@@ -95,11 +95,11 @@ TEST_F(AppTest, AWindowReadsItsPromptAsOftenAsItLikesAndClosingItIsAnAnswer)
 {
     start();
     shell.on_window_event = [this](WindowEvent& event) { core->windows->handle(event); };
-    core->connection->windows.ask_for_rating({.key = "STEAM:1", .name = "Drumlin", .minutes = 90});
+    core->windows->ask_for_rating({.key = "STEAM:1", .name = "Drumlin", .minutes = 90});
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(call("rate_prompt", "{}", "rate"),
                   R"({"key":"STEAM:1","game":null,"name":"Drumlin","minutes":90})");
-    EXPECT_FALSE(core->connection->windows.may_ask_for_rating()) << "one question at a time";
+    EXPECT_FALSE(core->windows->may_ask_for_rating()) << "one question at a time";
     shell.window("rate")->close();
     EXPECT_EQ(call("rate_prompt", "{}", "rate"), "null");
 

@@ -10,79 +10,67 @@
 #include "modules/modules.h"
 #include "share/share.h"
 #include "social/social.h"
+#include "store/store.h"
 #include "windows/commands.h"
-#include "windows/toasts.h"
-#include "windows/tray.h"
 #include "windows/windows.h"
 
 namespace pexlo {
 
 namespace {
 
-// What the features below others have done by those above them.
-void connect_features(Core& core)
-{
-    core.app->playing_changed = [&core, tell_friends = core.app->playing_changed] {
-        refresh_tray(core);
-        tell_friends();
-    };
+struct Feature {
+    void (*make)(Core&) = nullptr;
+    void (*begin)(Core&) = nullptr;
+    void (*add_commands)(Commands&) = nullptr;
+    Scheme scheme;
+};
 
-    auto& shown = core.connection->windows;
-    shown.show_friend_playing = [&core](const FriendPlaying& playing) {
-        core.toasts->show_friend_playing(playing);
-    };
-    shown.may_ask_for_rating = [&core] { return !core.app->rate_prompt.copy() && !core.toasts->blocked(); };
-    shown.ask_for_rating = [&core](const RatePrompt& prompt) {
-        core.app->rate_prompt.set(prompt);
-        core.windows->show_rate();
-    };
-    core.windows->at_event([&core](const WindowEvent& event) {
-        if (event.kind == WindowEvent::Kind::Destroyed && event.label == "rate")
-            core.app->rate_prompt.set(std::nullopt); // closed without an answer: not now
-        if (event.kind == WindowEvent::Kind::Destroyed && event.label == epic_window)
-            core.library->epic.sign_in_window_closed();
-    });
-}
+// From the ground up: each may use, and listen to, those before it.
+constexpr Feature features[] = {
+    {.make = make_windows, .add_commands = add_window_commands},
+    {.make = make_api},
+    {.make = load_settings, .add_commands = add_app_commands},
+    {make_library, begin_library, add_library_commands},
+    {.make = make_modules},
+    {.make = make_picked_files},
+    {make_connection, begin_connection, add_connection_commands},
+    {.add_commands = add_social_commands},
+    {make_share, begin_share},
+};
 
 }
 
 void add_commands(Commands& commands)
 {
-    add_app_commands(commands);
-    add_window_commands(commands);
-    add_library_commands(commands);
-    add_connection_commands(commands);
-    add_social_commands(commands);
+    for (const auto& feature : features)
+        if (feature.add_commands)
+            feature.add_commands(commands);
+}
+
+std::vector<Scheme> feature_schemes()
+{
+    std::vector<Scheme> schemes;
+    for (const auto& feature : features)
+        if (feature.scheme.serve)
+            schemes.push_back(feature.scheme);
+    return schemes;
 }
 
 Result<> make_features(Core& core)
 {
     core.app = std::make_shared<AppState>();
-    core.windows = std::make_shared<Windows>(core);
-    core.toasts = std::make_shared<Toasts>(core);
-    core.modules = std::make_shared<Modules>(core.data_folder / "modules");
-    make_picked_files(core);
-    make_api(core);
-    TRY(make_library(core));
-    load_settings(core);
-    make_connection(core);
-    make_share(core);
-    connect_features(core);
-
-    core.at_sign_out([&core] {
-        core.app->rate_prompt.set(std::nullopt);
-        // The last step: the pages now see a PC without an account.
-        core.emit_changed("app:changed");
-        core.emit_changed("library:changed");
-    });
+    TRY(make_store(core));
+    for (const auto& feature : features)
+        if (feature.make)
+            feature.make(core);
     return {};
 }
 
 void begin_features(Core& core)
 {
-    begin_library(core);
-    begin_connection(core);
-    begin_share(core);
+    for (const auto& feature : features)
+        if (feature.begin)
+            feature.begin(core);
 }
 
 }

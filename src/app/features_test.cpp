@@ -6,17 +6,15 @@
 
 namespace pexlo {
 
-// What a page may rely on is written in the tables; a function that takes something else is found here.
+// Registering refuses a command without a row, or whose function takes other arguments than its row names.
 TEST(Features, CommandsAreWhatTheirTablesSay)
 {
     Commands commands;
     add_commands(commands);
-    for (const auto& [name, command] : commands.all()) {
-        auto entry = command_table().find(name);
-        ASSERT_NE(entry, command_table().end()) << name << " stands in no commands.tsv";
-        EXPECT_EQ(command.mode == Commands::Mode::Sync ? "sync" : "async", entry->second.mode) << name;
-        EXPECT_THAT(command.keys, testing::ElementsAreArray(entry->second.keys())) << name;
-    }
+    EXPECT_EQ(commands.find("app_state")->mode, Commands::Mode::Sync);
+    EXPECT_EQ(commands.find("unpair")->mode, Commands::Mode::Async);
+    EXPECT_DEATH(commands.add("no_such_command", [] {}), "stands in no commands.tsv");
+    EXPECT_DEATH(Commands().add("open_on_pexlo", [] {}), "another number of keys");
 }
 
 }

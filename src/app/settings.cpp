@@ -1,8 +1,8 @@
 #include "app/settings.h"
 
 #include "core/app_state.h"
-#include "library/store.h"
 #include "platform/autostart.h"
+#include "store/store.h"
 
 namespace pexlo {
 
@@ -13,7 +13,7 @@ void load_settings(Core& core)
         if (auto settings = from_json<Settings>(*kept))
             core.app->settings.set(*settings);
 
-    core.app->at_settings_change([&core](const Settings& before, const Settings& now) {
+    core.app->settings_changed.listen([&core](const Settings& before, const Settings& now) {
         (void)core.store->kv_set("settings", to_json(now));
         if (now.launchAtStartup != before.launchAtStartup)
             (void)core.system.autostart->set(now.launchAtStartup);

@@ -8,8 +8,8 @@
 
 namespace pexlo {
 
-// Takes any number of jobs at once: each runs on an idle thread or a new one, and threads that find nothing to
-// do for a while end. A job may therefore wait for the service, a dialog or a child process.
+// Takes any number of jobs at once: each runs on an idle thread or a new one, and threads that find nothing
+// to do for a while end. A job may therefore wait for the service, a dialog or a child process.
 class JobPool {
 public:
     JobPool() = default;

@@ -19,7 +19,9 @@ public:
         Word,     // a short word that one command agreed on with its page
     };
 
-    Error(Kind kind, int status, std::string message) : kind_(kind), status_(status), message_(std::move(message)) {}
+    Error(Kind kind, int status, std::string message)
+        : kind_(kind), status_(status), message_(std::move(message))
+    {}
 
     Kind kind() const { return kind_; }
     int status() const { return status_; }

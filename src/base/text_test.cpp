@@ -22,7 +22,8 @@ TEST(Text, AddressesKeepOnlySafeCharacters)
 
 TEST(Text, Base64GoesBothWaysAndRefusesSecondSpellings)
 {
-    for (auto [bytes, text] : {std::pair("", ""), {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"\xfb\xff", "+/8="}}) {
+    for (auto [bytes, text] :
+         {std::pair("", ""), {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"\xfb\xff", "+/8="}}) {
         EXPECT_EQ(base64_encode(bytes), text);
         EXPECT_EQ(base64_decode(text), bytes);
     }
@@ -50,7 +51,9 @@ TEST(Text, BrokenBytesBecomeReplacementCharacters)
     EXPECT_TRUE(is_utf8("né🎮"));
     for (auto broken : {"\xc3", "\xe2\x82", "\xed\xa0\x80", "\xff", "\xc0\xaf"})
         EXPECT_FALSE(is_utf8(broken));
-    EXPECT_EQ(utf8_lossy("a\xff" "b"), "a\uFFFDb");
+    EXPECT_EQ(utf8_lossy("a\xff"
+                         "b"),
+              "a\uFFFDb");
     EXPECT_EQ(utf8_from_utf16(u"a\xd800"), "a\uFFFD");
     EXPECT_EQ(utf8_from_utf16(utf16_from_utf8("né🎮")), "né🎮");
 }

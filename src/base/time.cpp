@@ -7,7 +7,8 @@ namespace pexlo {
 
 namespace {
 
-// std::chrono's years end at 32767, so the calendar is counted here, in eras of 400 years that begin in March.
+// std::chrono's years end at 32767, so the calendar is counted here, in eras of 400 years that begin in
+// March.
 constexpr std::int64_t days_per_era = 146097;
 constexpr std::int64_t first_day_of_1970 = 719468; // counted from 0000-03-01
 

@@ -11,8 +11,8 @@
 #include "connection/kept_time.h"
 #include "connection/library_sync.h"
 #include "core/app_state.h"
-#include "library/store.h"
 #include "platform/secret_store.h"
+#include "store/store.h"
 
 namespace pexlo {
 
@@ -48,7 +48,7 @@ std::optional<Answer> ask_keeper(Core& core, std::function<Answer(SecretStore&)>
 
 Account::Account(Core& core) : core_(core)
 {
-    core.at_sign_out([this] { forget(); });
+    core.signed_out.listen([this] { forget(); });
 }
 
 void Account::load()

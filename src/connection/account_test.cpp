@@ -56,7 +56,7 @@ TEST_F(LockedKeyringTest, ThePageHearsOfTheAccountOnceItIsUnlocked)
 {
     ASSERT_TRUE(core->store->replace_installed(
         {{.external_id = "1", .name = "Foo", .source = GameSource::Steam}}, 1));
-    core->app->games_scanned();
+    core->library->games_scanned.emit();
     auto load = std::async([&] { core->connection->account->load(); });
     pass(Seconds(2), 2);
     load.get();
@@ -118,7 +118,7 @@ TEST_F(AccountTest, LeavesWithItsTokenAndNothingDisturbsTheNext)
     service->await("GET /late");
     service->answer("GET /refused", "", 401);
     std::promise<void> gone;
-    core->at_sign_out([&] { gone.set_value(); });
+    core->signed_out.listen([&] { gone.set_value(); });
     EXPECT_EQ(core->api->send({.path = "/refused"}), unpaired());
     gone.get_future().wait();
     EXPECT_FALSE(core->api->has_token());

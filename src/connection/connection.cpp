@@ -9,6 +9,7 @@
 #include "connection/presence.h"
 #include "connection/session_reports.h"
 #include "connection/upkeep.h"
+#include "windows/toasts.h"
 
 namespace pexlo {
 
@@ -76,6 +77,8 @@ void Connection::forget_friends()
 void make_connection(Core& core)
 {
     core.connection = std::make_shared<Connection>(core);
+    core.connection->friend_began_playing.listen(
+        [&core](const FriendPlaying& playing) { core.toasts->show_friend_playing(playing); });
     core.connection->account->load();
 }
 
@@ -90,10 +93,10 @@ void begin_connection(Core& core)
 
 void add_connection_commands(Commands& commands)
 {
-    commands.async("pairing_open", {}, pairing_open);
-    commands.sync("pairing_cancel", {}, pairing_cancel);
-    commands.async("unpair", {}, unpair);
-    commands.async("friends_activity", {}, friends_activity);
+    commands.add("pairing_open", pairing_open);
+    commands.add("pairing_cancel", pairing_cancel);
+    commands.add("unpair", unpair);
+    commands.add("friends_activity", friends_activity);
 }
 
 }

@@ -2,7 +2,6 @@
 // the library, play sessions, what friends play.
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -13,7 +12,6 @@
 namespace pexlo {
 
 struct FriendPlaying; // records/people.h
-struct RatePrompt;    // records/games.h
 
 // Parts of the connection, each with a header of its own that only connection/ includes.
 class Account;
@@ -23,17 +21,6 @@ class MessageLine;
 class Pairing;
 class PresenceReports;
 class SessionReports;
-
-// What the connection has the shell show; app/ fills these before the loops begin. They are called on threads
-// of the background and return at once.
-struct ConnectionWindows {
-    // A friend has just begun to play.
-    std::function<void(const FriendPlaying&)> show_friend_playing = [](const FriendPlaying&) {};
-    // False while a question is open already, or while a game fills the screen and nothing may appear above
-    // it.
-    std::function<bool()> may_ask_for_rating = [] { return false; };
-    std::function<void(const RatePrompt&)> ask_for_rating = [](const RatePrompt&) {};
-};
 
 // The link through which the phone that approved this PC hands over the account's message keys.
 struct PhoneLink {
@@ -55,9 +42,9 @@ class Connection {
 public:
     explicit Connection(Core& core);
 
-    ConnectionWindows windows;
-    // For e2e/ to fill: called after a pairing that showed a code for phones, whoever approved it.
-    std::function<void(PhoneLink)> take_message_keys = [](PhoneLink) {};
+    Signal<const FriendPlaying&> friend_began_playing;
+    // After a pairing that showed a code for phones, whoever approved it.
+    Signal<const PhoneLink&> paired_with_link;
 
     // The code that is being shown, while a pairing is open.
     std::optional<std::string> pairing_code() const;

@@ -8,9 +8,10 @@
 #include "connection/connection.h"
 #include "core/app_state.h"
 #include "library/library.h"
-#include "library/store.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
+#include "store/store.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -24,7 +25,9 @@ protected:
         core = std::make_unique<Core>(shell, system, clock, "1.2.3", pc.folders->data());
         core->app = std::make_shared<AppState>();
         service = make_fake_api(*core);
-        EXPECT_TRUE(make_library(*core));
+        make_windows(*core);
+        EXPECT_TRUE(make_store(*core));
+        make_library(*core);
         core->connection = std::make_shared<Connection>(*core);
     }
 

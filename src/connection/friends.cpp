@@ -25,7 +25,7 @@ std::string key(const FriendPlaying& playing)
 
 Friends::Friends(Core& core) : core_(core)
 {
-    core.at_sign_out([this] {
+    core.signed_out.listen([this] {
         last_.set(std::nullopt);
         seen_.set(std::nullopt);
     });
@@ -92,7 +92,7 @@ void Friends::show_who_began(const std::vector<FriendPlaying>& now)
         if (before->contains(key(playing)) || !started_at ||
             core_.clock->unix_seconds() - *started_at > news_for)
             continue;
-        core_.connection->windows.show_friend_playing(playing);
+        core_.connection->friend_began_playing.emit(playing);
         if (++shown == most_toasts || !core_.clock->wait(between_toasts) || !wants_toasts())
             return;
     }

@@ -13,9 +13,9 @@ class FriendsTest : public ConnectionTest {
 protected:
     FriendsTest()
     {
-        core->connection->windows.show_friend_playing = [this](const FriendPlaying& friend_) {
+        core->connection->friend_began_playing.listen([this](const FriendPlaying& friend_) {
             toasts.push_back(fmt::format("{} {}", clock->uptime().count() / 1000, friend_.username));
-        };
+        });
         service->answer("POST /presence", "", 204);
         playing({});
     }

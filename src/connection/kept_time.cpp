@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "library/store.h"
+#include "store/store.h"
 
 namespace pexlo {
 

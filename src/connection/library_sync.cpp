@@ -8,7 +8,7 @@
 #include "connection/session_reports.h"
 #include "core/app_state.h"
 #include "library/library.h"
-#include "library/store.h"
+#include "store/store.h"
 
 namespace pexlo {
 
@@ -26,13 +26,13 @@ constexpr GameSource reported[] = {GameSource::Steam, GameSource::Epic, GameSour
 
 LibrarySync::LibrarySync(Core& core) : core_(core)
 {
-    core.app->games_added = [this] { core_.run([this] { look_up(); }); };
-    core.app->games_scanned = [this] {
+    core.library->games_added.listen([this] { core_.run([this] { look_up(); }); });
+    core.library->games_scanned.listen([this] {
         scanned_ = true;
         core_.clock->ring(first_scan_);
-    };
+    });
     // The old account takes the list of games with it; the next one gets it anew.
-    core.at_sign_out([this] {
+    core.signed_out.listen([this] {
         scanned_ = false;
         emptied_ = true;
     });
@@ -109,8 +109,8 @@ Result<std::vector<LookupResult>> LibrarySync::look_up(const std::vector<LocalGa
     auto answer =
         core_.api->fetch<Items<LookupResult>>({.method = "POST", .path = "/app/games/lookup", .body = asked});
     if (answer) {
-        // What the answer leaves out is unknown to the service. Asked for again at once, it would be asked for
-        // without end.
+        // What the answer leaves out is unknown to the service. Asked for again at once, it would be asked
+        // for without end.
         for (const auto& game : games)
             if (std::ranges::find(answer->items, game.key, &LookupResult::key) == answer->items.end())
                 answer->items.push_back({game.key, std::nullopt});

@@ -31,7 +31,7 @@ TEST_F(LibrarySyncTest, ReportsWhatTheLaunchersHave)
     install(GameSource::Steam, 2);
     install(GameSource::Gog, 1);
     install(GameSource::BattleNet, 1); // never reported
-    core->app->games_scanned();
+    core->library->games_scanned.emit();
     EXPECT_EQ(service->await("POST /library").body(),
               json({{"appVersion", "1.2.3"},
                     {"games",
@@ -49,7 +49,7 @@ TEST_F(LibrarySyncTest, TheNextAccountGetsTheGamesAnew)
     for (auto [name, value] : {std::pair("gamename", "Foo"), {"path", "C:\\Foo"}})
         pc.registry->texts[std::string("software\\wow6432node\\gog.com\\games\\1\\") + name] = value;
     std::filesystem::create_directories(*pc.drives->to_native("C:\\Foo"));
-    core->app->games_scanned();
+    core->library->games_scanned.emit();
     core->sign_out();
     core->api->set_token(Secret::copy_of("next"));
     core->connection->library->sync();
@@ -60,7 +60,7 @@ TEST_F(LibrarySyncTest, ReportsEvery20Hours)
 {
     install(GameSource::Steam, 1);
     install(GameSource::Gog, 1);
-    core->app->games_scanned();
+    core->library->games_scanned.emit();
     auto now = clock->unix_seconds();
     const struct {
         std::string last; // report
@@ -84,7 +84,7 @@ TEST_F(LibrarySyncTest, ReportsEvery20Hours)
 
     // The next account's library is not held back by a report of nothing.
     core->sign_out();
-    core->app->games_scanned();
+    core->library->games_scanned.emit();
     core->connection->library->report();
     EXPECT_EQ(core->store->kv_get("library_reported_at"), std::nullopt);
 }

@@ -36,11 +36,11 @@ std::vector<std::string> wake_addresses(Network& network)
 
 MessageLine::MessageLine(Core& core) : core_(core)
 {
-    core.app->at_settings_change([this](const Settings& before, const Settings& now) {
+    core.app->settings_changed.listen([this](const Settings& before, const Settings& now) {
         if (now.phoneRemote != before.phoneRemote && core_.api->has_token())
             core_.run([this] { tell_about_phone(); });
     });
-    core.at_sign_out([this] { account_left_ = true; });
+    core.signed_out.listen([this] { account_left_ = true; });
 }
 
 void MessageLine::begin()

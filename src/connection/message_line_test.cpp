@@ -65,7 +65,7 @@ TEST_F(MessageLineTest, ARefusedSessionEndsAtOnce)
     begin();
     next_poll();
     std::promise<void> gone;
-    core->at_sign_out([&] { gone.set_value(); });
+    core->signed_out.listen([&] { gone.set_value(); });
     service->answer("GET /app/messages/poll", "", 401);
     gone.get_future().wait();
     EXPECT_FALSE(core->api->has_token());

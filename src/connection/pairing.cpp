@@ -133,7 +133,7 @@ void Pairing::sign_in(Secret token, Offer& offer)
     connection.library->sync();
     core_.emit_changed("app:changed");
     if (offer.link)
-        connection.take_message_keys(*std::move(offer.link));
+        connection.paired_with_link.emit(*offer.link);
 
     // The service went away between the two answers: the account's name comes once it is back.
     while (!profile && profile.error().kind() == Error::Kind::Offline &&

@@ -3,7 +3,7 @@
 #include "api/device.h"
 #include "base/time.h"
 #include "core/app_state.h"
-#include "library/store.h"
+#include "store/store.h"
 
 namespace pexlo {
 
@@ -21,15 +21,15 @@ std::string sdk_game_id(const SdkPresence& sdk)
 
 PresenceReports::PresenceReports(Core& core) : core_(core)
 {
-    core.app->playing_changed = [this] { tell_game(); };
-    core.app->at_settings_change([this](const Settings& before, const Settings& now) {
+    core.app->playing_changed.listen([this] { tell_game(); });
+    core.app->settings_changed.listen([this](const Settings& before, const Settings& now) {
         if (now.sharePresence == before.sharePresence)
             return;
         share_known_ = false;
         hide_known_ = now.sharePresence;
         core_.run([this] { tell_choice(); });
     });
-    core.at_sign_out([this] { share_known_ = false; }); // The next account's friends know nothing yet.
+    core.signed_out.listen([this] { share_known_ = false; }); // The next account's friends know nothing yet.
 }
 
 void PresenceReports::begin()

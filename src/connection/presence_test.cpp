@@ -32,7 +32,7 @@ protected:
     }
     json told()
     {
-        core->app->playing_changed();
+        core->app->playing_changed.emit();
         return service->await("POST /presence").body();
     }
     void share(bool on) { core->app->change_settings({.sharePresence = on}); }

@@ -10,7 +10,8 @@
 #include "connection/library_sync.h"
 #include "core/app_state.h"
 #include "library/library.h"
-#include "library/store.h"
+#include "store/store.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -35,7 +36,7 @@ SessionReport report_of(const PendingSession& session)
 
 SessionReports::SessionReports(Core& core) : core_(core)
 {
-    core.app->session_recorded = [this] { send_soon(); };
+    core.library->session_recorded.listen([this] { send_soon(); });
 }
 
 void SessionReports::begin()
@@ -107,8 +108,7 @@ void SessionReports::note(bool reachable)
 
 void SessionReports::ask_for_rating()
 {
-    const auto& windows = core_.connection->windows;
-    if (!core_.app->settings.copy().ratePrompts || !windows.may_ask_for_rating())
+    if (!core_.app->settings.copy().ratePrompts || !core_.windows->may_ask_for_rating())
         return;
     auto games = core_.store->library_games().value_or(std::vector<LocalGame>());
     std::erase_if(games, [](const LocalGame& game) { return game.prompt_state != "pending"; });
@@ -124,7 +124,7 @@ void SessionReports::ask_for_rating()
         if (!open)
             continue;
         card->status.reset();
-        windows.ask_for_rating(
+        core_.windows->ask_for_rating(
             {.key = game.key, .game = std::move(card), .name = game.name, .minutes = game.minutes});
         return;
     }

@@ -52,7 +52,7 @@ TEST_F(SessionReportsTest, SendsWhatWasPlayed)
 
     // The next one goes out as soon as the tracker has recorded it.
     play(1);
-    core->app->session_recorded();
+    core->library->session_recorded.emit();
     EXPECT_NE(service->await("POST /sessions").body()["sessions"][0]["clientRef"], reference);
 }
 
@@ -117,9 +117,6 @@ TEST_F(SessionReportsTest, WaitsForSomebodyToSignIn)
 TEST_F(SessionReportsTest, AsksForARatingWhereOneIsMissing)
 {
     std::vector<RatePrompt> asked;
-    bool open = false;
-    core->connection->windows.may_ask_for_rating = [&] { return !open; };
-    core->connection->windows.ask_for_rating = [&](const RatePrompt& prompt) { asked.push_back(prompt); };
 
     const struct {
         std::string id, facts, state;
@@ -142,6 +139,8 @@ TEST_F(SessionReportsTest, AsksForARatingWhereOneIsMissing)
         EXPECT_EQ(service->await("GET /game").query, "source=STEAM&externalId=" + id);
         clock->await_sleepers(1);
         EXPECT_EQ((*core->store->game("STEAM:" + id))->prompt_state, state) << id;
+        if (auto prompt = core->app->rate_prompt.exchange(std::nullopt))
+            asked.push_back(*prompt);
         ASSERT_TRUE(core->store->set_prompt_state("STEAM:" + id, "none"));
     }
     ASSERT_EQ(asked.size(), 2u);
@@ -150,14 +149,14 @@ TEST_F(SessionReportsTest, AsksForARatingWhereOneIsMissing)
 
     // Neither while a question is open nor when the person wants none.
     ASSERT_TRUE(core->store->set_prompt_state("STEAM:new", "pending"));
-    open = true;
+    core->app->rate_prompt.set(asked[0]);
     core->connection->sessions->send_soon();
     clock->await_sleepers(1);
-    open = false;
+    EXPECT_EQ(core->app->rate_prompt.exchange(std::nullopt), asked[0]);
     core->app->change_settings({.ratePrompts = false});
     core->connection->sessions->send_soon();
     clock->await_sleepers(1);
-    EXPECT_EQ(asked.size(), 2u);
+    EXPECT_FALSE(core->app->rate_prompt.copy());
 }
 
 }

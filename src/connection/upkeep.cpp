@@ -5,7 +5,6 @@
 #include "connection/connection.h"
 #include "connection/library_sync.h"
 #include "core/app_state.h"
-#include "vault/vault.h"
 
 namespace pexlo {
 
@@ -24,49 +23,7 @@ void refresh_profile(Core& core)
 void check_for_updates(Core& core)
 {
     for (auto wait = Seconds(20); core.clock->wait(wait); wait = Minutes(20))
-        core.app->check_for_update();
-}
-
-void lock_idle_vault(Core& core)
-{
-    while (core.clock->wait(Seconds(10)))
-        if (core.vault->lock_if_idle())
-            core.emit_changed("vault:locked");
-}
-
-// Brings the copy at the service, which the person's phone reads, in line with the vault.
-Result<> update_vault_copy(Core& core, bool& copy_there)
-{
-    if (core.vault->copied_to_phone() && core.vault->exists()) {
-        auto copy = TRY(core.vault->sealed_phone_copy());
-        TRY(core.api->send({.method = "PUT",
-                            .path = "/app/vault/copy",
-                            .body = RequestBody::bytes(std::move(copy)),
-                            .time_out = Seconds(60),
-                            .keep_session = true}));
-        copy_there = true;
-    } else if (copy_there) {
-        TRY(core.api->send({.method = "DELETE", .path = "/app/vault/copy", .keep_session = true}));
-        copy_there = false;
-    }
-    return {};
-}
-
-void keep_vault_copied(Core& core)
-{
-    std::optional<std::uint64_t> copied; // the state of the vault that the service knows
-    if (core.vault->exists())
-        copied = core.vault->changes();
-    bool copy_there = true; // perhaps: an earlier run may have left one
-    while (core.clock->wait(Seconds(3))) {
-        auto changes = core.vault->changes();
-        if (copied == changes || !core.api->has_token())
-            continue;
-        if (update_vault_copy(core, copy_there))
-            copied = changes;
-        else if (!core.clock->wait(Seconds(30)))
-            return;
-    }
+        core.app->update_check_wanted.emit();
 }
 
 }
@@ -75,10 +32,6 @@ void begin_upkeep(Core& core)
 {
     core.run([&core] { refresh_profile(core); });
     core.run([&core] { check_for_updates(core); });
-    if (core.vault) {
-        core.run([&core] { lock_idle_vault(core); });
-        core.run([&core] { keep_vault_copied(core); });
-    }
 }
 
 }

@@ -29,8 +29,7 @@ Settings AppState::change_settings(const SettingsChange& change)
         apply(change, settings);
         return std::pair(before, settings);
     });
-    for (const auto& step : settings_steps_.copy())
-        step(before, now);
+    settings_changed.emit(before, now);
     return now;
 }
 

@@ -3,10 +3,9 @@
 
 #include <array>
 #include <atomic>
-#include <functional>
-#include <vector>
 
 #include "base/guarded.h"
+#include "base/signal.h"
 #include "records/app.h"
 #include "records/games.h"
 
@@ -27,24 +26,11 @@ public:
     Guarded<std::optional<std::array<std::string, 2>>> pending_channel; // a server and its channel
     Guarded<std::optional<std::string>> pending_invite;
 
-    // What library/ tells connection/, which stands above it and fills these when it is made. They return at
-    // once.
-    using Notice = std::function<void()>;
-    Notice playing_changed = [] {};  // another game is being played, or none: friends hear of it
-    Notice session_recorded = [] {}; // a finished session waits for the service
-    Notice games_added = [] {};      // there are games that the service was not asked about yet
-    Notice games_scanned = [] {};    // the launchers have been read: what is installed is known
+    Settings change_settings(const SettingsChange& change); // gives them as they are afterwards
 
-    Notice check_for_update = [] {}; // asked for every 20 minutes, on a thread that may wait; setup/ fills it
-
-    // Gives the settings after the change. Then every step runs that a feature added when it was made: it
-    // compares the two and returns at once.
-    using SettingsStep = std::function<void(const Settings& before, const Settings& now)>;
-    Settings change_settings(const SettingsChange& change);
-    void at_settings_change(SettingsStep step) { settings_steps_.lock()->push_back(std::move(step)); }
-
-private:
-    Guarded<std::vector<SettingsStep>> settings_steps_;
+    Signal<const Settings&, const Settings&> settings_changed; // as they were before, and are now
+    Signal<> playing_changed; // another game is being played or none, or friends may see more or less of it
+    Signal<> update_check_wanted; // on a thread that may wait
 };
 
 }

@@ -8,8 +8,8 @@
 namespace pexlo {
 
 struct CommandEntry {
-    std::string_view mode;      // "sync", "async"
-    std::string_view arguments; // "core; key: string; force: boolean, optional"
+    std::string_view mode;                 // "sync", "async"
+    std::string_view arguments;            // "core; key: string; force: boolean, optional"
     std::vector<std::string_view> windows; // patterns of labels: "main", "chat-*"
 
     std::vector<std::string_view> keys() const; // of the arguments that the page sends

@@ -1,16 +1,15 @@
-// Commands that the page may call. One is a plain function: its parameters are its arguments, its return type is
-// its answer. The registration names the keys, the rest follows from the signature:
+// Commands that the page may call. One is a plain function: its parameters are its arguments, its return type
+// is its answer. Its row in commands.tsv gives keys, mode and windows; the rest follows from the signature:
 //
 //     Result<TotpCode> vault_totp(Core& core, std::string id);
-//     commands.async("vault_totp", {"id"}, vault_totp);
+//     commands.add("vault_totp", vault_totp);
 //
 // `Core&` and then `const WindowPtr&` (the calling window) may stand first. A `std::shared_ptr<Channel>` is a
-// stream to the page. std::optional may be left off. A sync command runs on the window thread and must be quick;
-// an async one runs on a thread of its own and may wait.
+// stream to the page. std::optional may be left off. A sync command runs on the window thread and must be
+// quick; an async one runs on a thread of its own and may wait.
 #pragma once
 
 #include <functional>
-#include <initializer_list>
 #include <map>
 #include <string>
 #include <string_view>
@@ -41,27 +40,18 @@ public:
     enum class Mode { Sync, Async };
     struct Command {
         Mode mode;
-        std::vector<std::string> keys;
         std::function<Answer(const CommandCall&)> run;
     };
 
     template <class Body>
-    void sync(std::string_view name, std::initializer_list<std::string_view> keys, Body body)
-    {
-        add(name, Mode::Sync, keys, body);
-    }
-    template <class Body>
-    void async(std::string_view name, std::initializer_list<std::string_view> keys, Body body)
-    {
-        add(name, Mode::Async, keys, body);
-    }
+    void add(std::string_view name, Body body);
 
     const Command* find(std::string_view name) const;
-    const std::map<std::string, Command, std::less<>>& all() const { return commands_; }
 
 private:
-    template <class Body>
-    void add(std::string_view name, Mode mode, std::initializer_list<std::string_view> keys, Body body);
+    using Keys = std::vector<std::string_view>;
+    void add_checked(std::string_view name, std::size_t argument_count,
+                     std::function<Answer(const CommandCall&, const Keys&)> run);
 
     std::map<std::string, Command, std::less<>> commands_;
 };
@@ -125,15 +115,17 @@ struct CommandParameters {
 };
 
 template <class Body, class Answered, class... Parameters>
-Answer run_command(const CommandCall& call, const std::vector<std::string>& keys, const Body& body,
+Answer run_command(const CommandCall& call, const std::vector<std::string_view>& keys, const Body& body,
                    Answered (*)(Parameters...))
 {
     using These = CommandParameters<Parameters...>;
     constexpr std::size_t first = These::core + These::window;
     // Core and the window are handed on as they are; everything after them is read in its order.
-    auto arguments = [&]<std::size_t... I>(std::index_sequence<I...>) {
+    auto arguments = [&]<std::size_t... I>(std::index_sequence<I...>)
+    {
         return std::tuple<std::remove_cvref_t<typename These::template At<first + I>>...>{};
-    }(std::make_index_sequence<sizeof...(Parameters) - first>());
+    }
+    (std::make_index_sequence<sizeof...(Parameters) - first>());
 
     std::string failure;
     bool read = std::apply(
@@ -170,20 +162,13 @@ constexpr std::size_t count_arguments(Answered (*)(Parameters...))
     return sizeof...(Parameters) - These::core - These::window;
 }
 
-[[noreturn]] void refuse_registration(std::string_view name, std::string_view reason);
-
 template <class Body>
-void Commands::add(std::string_view name, Mode mode, std::initializer_list<std::string_view> keys, Body body)
+void Commands::add(std::string_view name, Body body)
 {
     auto function = +body; // a plain function, or a lambda without captures
-    if (keys.size() != count_arguments(function))
-        refuse_registration(name, "it names another number of keys than its function takes");
-    Command command{mode, {keys.begin(), keys.end()}, {}};
-    command.run = [keys = command.keys, function](const CommandCall& call) {
+    add_checked(name, count_arguments(function), [function](const CommandCall& call, const Keys& keys) {
         return run_command(call, keys, function, function);
-    };
-    if (!commands_.try_emplace(std::string(name), std::move(command)).second)
-        refuse_registration(name, "it is registered twice");
+    });
 }
 
 }

@@ -17,11 +17,20 @@ struct Sum {
     RECORD(Sum, value, who)
 };
 
-Result<Sum> rate(Core&, const WindowPtr& window, std::string slug, std::int32_t value, std::optional<bool> twice)
+Result<Sum> rate(Core&, const WindowPtr& window, std::string slug, std::int32_t value)
 {
     if (slug == "missing")
         return rejected(404);
-    return Sum{twice.value_or(false) ? value * 2 : value, window->label()};
+    return Sum{value, window->label()};
+}
+
+// Answers with the last of its optional arguments.
+std::optional<bool> share(std::string, std::string, std::shared_ptr<Channel> frames, bool,
+                          std::shared_ptr<Channel>, std::optional<bool>, std::optional<bool>,
+                          std::optional<bool> encoded)
+{
+    frames->send_text("1");
+    return encoded;
 }
 
 // One window's page that calls commands, as a page of the program does.
@@ -30,9 +39,10 @@ protected:
     CommandsTest()
     {
         // Under names of the real table, whose permissions hold.
-        commands.sync("rate_game", {"slug", "value", "twice"}, rate);
-        commands.async("set_status", {"slug"}, +[](Core&, std::string slug) { return slug; });
-        commands.sync("share_start", {"frames"}, +[](std::shared_ptr<Channel> frames) { frames->send_text("1"); });
+        commands.add("rate_game", rate);
+        commands.add(
+            "set_status", +[](Core&, std::string slug, std::optional<std::string>) { return slug; });
+        commands.add("share_start", share);
         main = *shell.open({.label = "main"});
     }
 
@@ -65,25 +75,28 @@ TEST_F(CommandsTest, EveryCallGetsItsOneAnswer)
     struct Case {
         const char *command, *arguments, *answer;
     };
-    for (auto [command, arguments, answer] : {
-             Case{"rate_game", R"({"slug":"a","value":4,"other":[]})", R"({"value":4,"who":"main"})"},
-             {"rate_game", R"({"slug":"a","value":4,"twice":null})", R"({"value":4,"who":"main"})"},
-             {"rate_game", R"({"slug":"a","value":4,"twice":true})", R"({"value":8,"who":"main"})"},
-             {"rate_game", R"({"slug":"missing","value":4})", R"("rejected:404")"},
-             {"rate_game", R"({"value":4})",
-              R"("invalid args `slug` for command `rate_game`: command rate_game missing required key slug")"},
-             {"rate_game", R"([])",
-              R"("invalid args `slug` for command `rate_game`: command rate_game missing required key slug")"},
-             {"rate_game", R"({"slug":"a","value":4.0})",
-              R"("invalid args `value` for command `rate_game`: invalid type: floating point number, expected i32")"},
-             {"set_status", R"({"slug":"é\n"})", R"("é\n")"},
-             {"share_start", R"({"frames":"__CHANNEL__:7"})", "null"},
-             {"Rate_game", "{}", R"("Command Rate_game not allowed by ACL")"},
-             {"call_answer", "{}", R"("Command call_answer not allowed by ACL")"},
-             {"vault_list", "{}", R"("said:This part of Pexlo is not ready yet.")"},
-         })
+    for (
+        auto [command, arguments, answer] : {
+            Case{"rate_game", R"({"slug":"a","value":4,"other":[]})", R"({"value":4,"who":"main"})"},
+            {"rate_game", R"({"slug":"missing","value":4})", R"("rejected:404")"},
+            {"rate_game", R"({"value":4})",
+             R"("invalid args `slug` for command `rate_game`: command rate_game missing required key slug")"},
+            {"rate_game", R"([])",
+             R"("invalid args `slug` for command `rate_game`: command rate_game missing required key slug")"},
+            {"rate_game", R"({"slug":"a","value":4.0})",
+             R"("invalid args `value` for command `rate_game`: invalid type: floating point number, expected i32")"},
+            {"set_status", R"({"slug":"é\n"})", R"("é\n")"},
+            {"Rate_game", "{}", R"("Command Rate_game not allowed by ACL")"},
+            {"call_answer", "{}", R"("Command call_answer not allowed by ACL")"},
+            {"vault_list", "{}", R"("said:This part of Pexlo is not ready yet.")"},
+        })
         EXPECT_EQ(call(command, arguments), answer) << command << arguments;
+    std::string sharing =
+        R"({"id":"","quality":"","frames":"__CHANNEL__:7","withSound":false,"sound":"__CHANNEL__:8")";
+    EXPECT_EQ(call("share_start", sharing + "}"), "null");
     EXPECT_THAT(shell.channels["__CHANNEL__:7"]->messages, testing::ElementsAre("1"));
+    EXPECT_EQ(call("share_start", sharing + R"(,"encoded":null})"), "null");
+    EXPECT_EQ(call("share_start", sharing + R"(,"encoded":true})"), "true");
     EXPECT_THAT(call("rate_game", "bytes", true), testing::HasSubstr("used a bytes payload"));
 
     own_page = false;
@@ -113,7 +126,8 @@ TEST(CommandTable, LabelsMatchWhole)
 {
     for (auto [pattern, label] : {std::pair("main", "main"), {"chat-*", "chat-sam"}, {"chat-*", "chat-"}})
         EXPECT_TRUE(matches_label(pattern, label)) << pattern << label;
-    for (auto [pattern, label] : {std::pair("main", "main2"), {"chat-*", "chat"}, {"overlay", "overlay-voice"}})
+    for (auto [pattern, label] :
+         {std::pair("main", "main2"), {"chat-*", "chat"}, {"overlay", "overlay-voice"}})
         EXPECT_FALSE(matches_label(pattern, label)) << pattern << label;
 }
 

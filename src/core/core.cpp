@@ -11,11 +11,11 @@ Core::Core(Shell& the_shell, Platform the_system, std::shared_ptr<Clock> the_clo
     , clock(std::move(the_clock))
     , version(std::move(the_version))
     , data_folder(std::move(the_data_folder))
-{
-}
+{}
 
 Core::~Core()
 {
+    ending.emit();
     clock->stop();
     jobs_.await_idle();
 }
@@ -25,15 +25,12 @@ Path Core::module_data_folder(std::string_view name) const
     return data_folder / "module-data" / name;
 }
 
-void Core::at_sign_out(std::function<void()> step)
-{
-    sign_out_steps_.lock()->push_back(std::move(step));
-}
-
 void Core::sign_out()
 {
-    for (const auto& step : sign_out_steps_.copy())
-        step();
+    signed_out.emit();
+    // The pages now see a PC without an account.
+    emit_changed("app:changed");
+    emit_changed("library:changed");
 }
 
 void Core::emit_changed(std::string_view event)

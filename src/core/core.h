@@ -13,6 +13,7 @@
 #include "base/guarded.h"
 #include "base/jobs.h"
 #include "base/record.h"
+#include "base/signal.h"
 #include "platform/platform.h"
 
 namespace pexlo {
@@ -20,7 +21,7 @@ namespace pexlo {
 class Shell;
 
 class ApiClient;   // api/
-class Store;       // library/: the database
+class Store;       // store/: the database
 class Library;     // library/: games, tracker, scans
 class Connection;  // connection/: pairing, presence, uploads, long-polls
 class AppState;    // core/app_state.h: settings, account, the game being played
@@ -39,11 +40,12 @@ class Share;       // share/
 class LinkHost;    // link/
 class Shop;        // shop/
 class GameSdk;     // sdk/
+class Updates;     // setup/
 
 class Core {
 public:
     Core(Shell& shell, Platform system, std::shared_ptr<Clock> clock, std::string version, Path data_folder);
-    ~Core(); // ends the waits and waits for the running jobs
+    ~Core(); // tells of the end, ends the waits and waits for the running jobs
     Core(const Core&) = delete;
 
     Shell& shell;
@@ -74,6 +76,7 @@ public:
     std::shared_ptr<LinkHost> link;
     std::shared_ptr<Shop> shop;
     std::shared_ptr<GameSdk> sdk;
+    std::shared_ptr<Updates> updates;
 
     // To every window that listens.
     void emit_changed(std::string_view event); // without data
@@ -84,17 +87,17 @@ public:
     }
     void emit_json(std::string_view event, std::string_view payload);
 
-    // What a feature forgets when the account leaves this PC. Steps run in the order in which they were
-    // added.
-    void at_sign_out(std::function<void()> step);
     // Forgets the account: its token, its data, and whatever runs for it.
     void sign_out();
+    Signal<> signed_out; // each feature forgets what it holds of the account
+
+    // The program ends, and the clock still runs: the last moment for a request.
+    Signal<> ending;
 
     // Blocking work and endless loops, beside the window thread. Loops end when the clock stops.
     void run(std::function<void()> job) { jobs_.run(std::move(job)); }
 
 private:
-    Guarded<std::vector<std::function<void()>>> sign_out_steps_;
     JobPool jobs_;
 };
 

@@ -30,7 +30,8 @@ void run_shell_command(const PageCall& call, const ParsedJson& arguments)
     } else if (operation == "start_resize_dragging") {
         auto edge = from_spelling<ResizeEdge>(text("direction"));
         if (!edge)
-            return reject(call, "invalid args `direction` for command `" + call.command + "`: unknown direction");
+            return reject(call,
+                          "invalid args `direction` for command `" + call.command + "`: unknown direction");
         call.window->start_resizing(*edge);
     } else if (operation == "set_webview_zoom") {
         auto value = arguments.is_object() ? arguments.find("value") : arguments.end();
@@ -51,9 +52,9 @@ void answer(const PageCall& call, const Answer& answer)
 
 }
 
-Dispatch::Dispatch(const Commands& commands, std::function<Core*()> core) : commands_(commands), core_(std::move(core))
-{
-}
+Dispatch::Dispatch(const Commands& commands, std::function<Core*()> core)
+    : commands_(commands), core_(std::move(core))
+{}
 
 void Dispatch::handle(PageCall call) const
 {
@@ -76,9 +77,10 @@ void Dispatch::handle(PageCall call) const
         return reject(call, "said:This part of Pexlo is not ready yet.");
     auto* core = core_();
     if (!core)
-        return reject(call, fmt::format("state not managed for field `core` on command `{}`. You must call `.manage()` "
-                                        "before using this command.",
-                                        call.command));
+        return reject(
+            call, fmt::format("state not managed for field `core` on command `{}`. You must call `.manage()` "
+                              "before using this command.",
+                              call.command));
 
     auto run = [call = std::move(call), arguments = std::move(arguments), command, core]() mutable {
         answer(call, command->run({call.command, *core, call.window, arguments}));

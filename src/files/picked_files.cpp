@@ -62,7 +62,7 @@ std::optional<Path> PickedFiles::path(std::string_view token) const
 void make_picked_files(Core& core)
 {
     core.picked_files = std::make_shared<PickedFiles>();
-    core.windows->at_event([&core](const WindowEvent& event) {
+    core.windows->happened.listen([&core](const WindowEvent& event) {
         if (event.label.starts_with("chat-"))
             offer_dropped(core, event, "chat");
         else if (event.label == "main" && core.modules->is_installed("community"))

@@ -317,7 +317,7 @@ Result<ImportSummary> EpicImport::import_games(std::string_view code)
     (void)core_.store->kv_set("epic_import", to_json(EpicState{unix_to_rfc3339_utc(now), counts.games}));
     core_.emit_changed("library:changed");
     core_.emit_changed("app:changed");
-    core_.app->games_added();
+    core_.library->games_added.emit();
     return ImportSummary{counts.games, counts.with_hours, played.has_value(), owned.unnamed};
 }
 
@@ -329,7 +329,7 @@ void EpicImport::report(std::string_view stage, std::optional<ImportSummary> sum
 
 void add_epic_commands(Commands& commands)
 {
-    commands.async("epic_login", {}, epic_login);
+    commands.add("epic_login", epic_login);
 }
 
 }

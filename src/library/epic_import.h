@@ -6,7 +6,7 @@
 #include <string>
 
 #include "core/core.h"
-#include "library/store.h"
+#include "store/store.h"
 
 namespace pexlo {
 

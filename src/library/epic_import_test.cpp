@@ -12,6 +12,8 @@
 #include "library/library.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
+#include "store/store.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -51,7 +53,9 @@ protected:
         setenv("PEXLO_EPIC_CLIENT_SECRET", "secret", 1);
         core.app = std::make_shared<AppState>();
         http = make_fake_api(core);
-        EXPECT_TRUE(make_library(core));
+        make_windows(core);
+        EXPECT_TRUE(make_store(core));
+        make_library(core);
         http->answer(token, R"({"access_token":"secret/token","account_id":"me"})");
         http->answer(items, R"({"records":[]})");
         http->answer(hours, "[]");

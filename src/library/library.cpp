@@ -14,8 +14,9 @@
 #include "library/launchers/steam.h"
 #include "library/play/game_program.h"
 #include "library/play/play.h"
-#include "library/store.h"
 #include "library/tracker_loop.h"
+#include "store/store.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -41,7 +42,7 @@ void Library::scan_launchers()
     if (!owned.empty())
         if (auto stored = core_.store->add_owned(owned, now); !stored)
             log_warning("The owned games were not stored: {}", stored.error().message());
-    core_.app->games_scanned();
+    games_scanned.emit();
 }
 
 // The scanned games and those that no launcher lists, without what the user said is none.
@@ -136,7 +137,7 @@ void Library::show_started(const GameStarted& started)
             return;
         show(started);
     }
-    core_.app->playing_changed();
+    core_.app->playing_changed.emit();
 }
 
 void Library::show_ended(std::string_view key)
@@ -148,7 +149,7 @@ void Library::show_ended(std::string_view key)
             return;
         show(tracker.lock()->current_game());
     }
-    core_.app->playing_changed();
+    core_.app->playing_changed.emit();
 }
 
 void Library::show(const std::optional<GameStarted>& current)
@@ -168,19 +169,18 @@ void Library::refresh_pending_uploads()
     core_.app->sync.lock()->pending = pending;
 }
 
-Result<> make_library(Core& core)
+void make_library(Core& core)
 {
-    auto store = Store::open(core.data_folder / "pexlo.db");
-    if (!store)
-        return said("Could not open the history: " + store.error().message());
-    core.store = std::move(*store);
     core.library = std::make_shared<Library>(core);
-    core.at_sign_out([&core] { core.library->forget_account(); });
-    core.app->at_settings_change([&core](const Settings& before, const Settings& now) {
+    core.signed_out.listen([&core] { core.library->forget_account(); });
+    core.app->settings_changed.listen([&core](const Settings& before, const Settings& now) {
         if (now.detectOtherGames != before.detectOtherGames)
             core.library->tracker.lock()->set_detect_outside(now.detectOtherGames);
     });
-    return {};
+    core.windows->happened.listen([&core](const WindowEvent& event) {
+        if (event.kind == WindowEvent::Kind::Destroyed && event.label == epic_window)
+            core.library->epic.sign_in_window_closed();
+    });
 }
 
 void begin_library(Core& core)

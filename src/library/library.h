@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <functional>
 #include <map>
 #include <mutex>
 
@@ -44,9 +43,10 @@ public:
 
     void refresh_pending_uploads();
 
-    // After every look at the running programs: which of them are games. overlay/ fills it; it returns at
-    // once.
-    std::function<void(const std::vector<ProcessId>&)> games_seen = [](const auto&) {};
+    Signal<> games_scanned;    // the launchers have been read: what is installed is known
+    Signal<> games_added;      // there are games that the service was not asked about yet
+    Signal<> session_recorded; // a finished session waits for the service
+    Signal<const std::vector<ProcessId>&> games_seen; // after every look at the running programs
 
 private:
     std::vector<ScannedGame> with_outside_games(std::vector<ScannedGame> games) const;
@@ -63,8 +63,8 @@ private:
 // What the service is told of this PC.
 DeviceSpecs device_specs(const Platform& system);
 
-Result<> make_library(Core& core); // opens the database; a failure ends the start
-void begin_library(Core& core);    // starts the loops
+void make_library(Core& core);
+void begin_library(Core& core); // starts the loops
 void add_library_commands(Commands& commands);
 
 }

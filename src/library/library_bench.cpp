@@ -10,9 +10,10 @@
 #include "core/app_state.h"
 #include "library/launchers/test_pc.h"
 #include "library/library.h"
-#include "library/store.h"
 #include "platform/processes.h"
 #include "shell/fake/fake_shell.h"
+#include "store/store.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -90,8 +91,10 @@ struct FullLibrary {
     {
         core.app = std::make_shared<AppState>();
         make_fake_api(core);
-        if (!make_library(core))
+        if (!make_store(core))
             std::abort();
+        make_windows(core);
+        make_library(core);
         add_library_commands(commands);
         std::vector<ScannedGame> games;
         for (int i = 0; i < stored_games; ++i)

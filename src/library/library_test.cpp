@@ -7,9 +7,10 @@
 #include "api/fake/fake_http.h"
 #include "base/files.h"
 #include "core/app_state.h"
-#include "library/store.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
+#include "store/store.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -27,7 +28,9 @@ struct Program {
     {
         core.app = std::make_shared<AppState>();
         http = make_fake_api(core);
-        EXPECT_TRUE(make_library(core));
+        make_windows(core);
+        EXPECT_TRUE(make_store(core));
+        make_library(core);
         add_library_commands(commands);
     }
 
@@ -101,8 +104,8 @@ TEST_F(LibraryTest, AGameIsShownWhileItRunsAndKeptOnce)
 {
     add_game("foo", "C:\\Foo\\foo.exe");
     int told = 0, recorded = 0;
-    program->core.app->playing_changed = [&] { ++told; };
-    program->core.app->session_recorded = [&] { ++recorded; };
+    program->core.app->playing_changed.listen([&] { ++told; });
+    program->core.library->session_recorded.listen([&] { ++recorded; });
     program->begin();
     EXPECT_EQ(recorded, 1) << "whatever the last run left";
     play(50, "C:\\Foo\\foo.exe");
@@ -219,7 +222,7 @@ TEST_F(LibraryTest, AForgottenGameIsNoLongerPlayed)
     play(50, "C:\\Foo\\foo.exe");
     program->pass_time(100);
     int told = 0;
-    program->core.app->playing_changed = [&] { ++told; };
+    program->core.app->playing_changed.listen([&] { ++told; });
     EXPECT_EQ(program->call("game_forget", R"({"key":"MANUAL:foo"})"), "null");
     EXPECT_EQ(program->core.app->playing.copy(), std::nullopt);
     EXPECT_EQ(told, 1);
@@ -317,7 +320,7 @@ TEST_F(LibraryTest, WhoMaySeeAGame)
     play(50, "C:\\Foo\\foo.exe");
     program->pass_time(12);
     int told = 0;
-    program->core.app->playing_changed = [&] { ++told; };
+    program->core.app->playing_changed.listen([&] { ++told; });
     EXPECT_EQ(program->call("activity_show", R"({"key":"MANUAL:bar","on":false})"),
               "!said:That game is not on the list.");
     EXPECT_EQ(program->call("activity_show", R"({"key":"MANUAL:foo","on":false})"), "null");

@@ -11,9 +11,9 @@
 #include "library/launchers/steam.h"
 #include "library/library.h"
 #include "library/play/programs.h"
-#include "library/store.h"
 #include "platform/pc_files.h"
 #include "platform/program_file.h"
+#include "store/store.h"
 
 namespace pexlo {
 
@@ -49,7 +49,7 @@ LibraryGame library_game(LocalGame game, const std::map<std::string, SteamPlay>&
 Result<std::vector<LibraryGame>> library_local(Core& core)
 {
     auto games = TRY(core.store->library_games());
-    core.app->games_added();
+    core.library->games_added.emit();
     auto steam = read_steam_local_config(core.system);
     std::vector<LibraryGame> list;
     list.reserve(games.size());
@@ -106,7 +106,7 @@ Result<> game_add_manual(Core& core, std::string path, std::string name)
     if (!TRY(core.library->add_outside_game(game)))
         return said("You said that one is not a game. Take it off that list first.");
     core.library->rescan();
-    core.app->games_added();
+    core.library->games_added.emit();
     core.emit_changed("app:changed");
     return {};
 }
@@ -127,7 +127,7 @@ Result<> activity_show(Core& core, std::string key, bool on)
         return said("That game is not on the list.");
     auto playing = core.app->playing.copy();
     if (playing && playing->key == key)
-        core.app->playing_changed();
+        core.app->playing_changed.emit();
     core.emit_changed("app:changed");
     return {};
 }
@@ -136,14 +136,14 @@ Result<> activity_show(Core& core, std::string key, bool on)
 
 void add_local_commands(Commands& commands)
 {
-    commands.sync("library_local", {}, library_local);
-    commands.sync("game_forget", {"key"}, game_forget);
-    commands.sync("game_set_earlier_hours", {"key", "hours"}, game_set_earlier_hours);
-    commands.async("library_rescan", {}, library_rescan);
-    commands.async("game_add_manual", {"path", "name"}, game_add_manual);
-    commands.async("programs_running", {}, programs_running);
-    commands.async("activity_state", {}, activity_state);
-    commands.async("activity_show", {"key", "on"}, activity_show);
+    commands.add("library_local", library_local);
+    commands.add("game_forget", game_forget);
+    commands.add("game_set_earlier_hours", game_set_earlier_hours);
+    commands.add("library_rescan", library_rescan);
+    commands.add("game_add_manual", game_add_manual);
+    commands.add("programs_running", programs_running);
+    commands.add("activity_state", activity_state);
+    commands.add("activity_show", activity_show);
 }
 
 }

@@ -6,7 +6,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "library/commands.h"
-#include "library/store.h"
+#include "store/store.h"
 
 namespace pexlo {
 
@@ -124,11 +124,11 @@ Result<GameDetail> game_detail(Core& core, std::optional<std::string> slug, std:
 
 void add_service_commands(Commands& commands)
 {
-    commands.async("library_pexlo", {"status"}, library_pexlo);
-    commands.async("search_games", {"query"}, search_games);
-    commands.async("set_status", {"slug", "status"}, set_status);
-    commands.async("rate_game", {"slug", "value"}, rate_game);
-    commands.async("game_detail", {"slug", "key"}, game_detail);
+    commands.add("library_pexlo", library_pexlo);
+    commands.add("search_games", search_games);
+    commands.add("set_status", set_status);
+    commands.add("rate_game", rate_game);
+    commands.add("game_detail", game_detail);
 }
 
 }

@@ -42,10 +42,10 @@ Result<GameDna> game_dna(Core& core, std::string slug)
 
 void add_taste_commands(Commands& commands)
 {
-    commands.async("dna_mine", {}, dna_mine);
-    commands.async("dna_friends", {}, dna_friends);
-    commands.async("dna_picks", {}, dna_picks);
-    commands.async("game_dna", {"slug"}, game_dna);
+    commands.add("dna_mine", dna_mine);
+    commands.add("dna_friends", dna_friends);
+    commands.add("dna_picks", dna_picks);
+    commands.add("game_dna", game_dna);
 }
 
 }

@@ -13,8 +13,8 @@
 #include <vector>
 
 #include "library/outside_games.h"
-#include "library/play_session.h"
 #include "platform/processes.h"
+#include "store/play_session.h"
 
 namespace pexlo {
 

@@ -5,7 +5,7 @@
 #include "base/log.h"
 #include "core/app_state.h"
 #include "library/launchers/epic_catalog.h"
-#include "library/store.h"
+#include "store/store.h"
 
 namespace pexlo {
 
@@ -101,7 +101,7 @@ void TrackerLoop::pass()
     anything_runs_ = !running.empty();
     for (const auto& event : events)
         std::visit([&](const auto& what) { handle(what); }, event);
-    library_.games_seen(processes);
+    library_.games_seen.emit(processes);
     save_checkpoint_when_due(running, !events.empty());
     rescan_when_due();
 }
@@ -127,7 +127,7 @@ void TrackerLoop::handle(const OutsideGame& found)
     if (!library_.add_found_game(found))
         return;
     core_.emit_changed("library:changed");
-    core_.app->games_added();
+    library_.games_added.emit();
 }
 
 void TrackerLoop::record(const PlaySession& session)
@@ -158,7 +158,7 @@ void TrackerLoop::tell_of_sessions()
 {
     library_.refresh_pending_uploads();
     core_.emit_changed("library:changed");
-    core_.app->session_recorded();
+    library_.session_recorded.emit();
 }
 
 void TrackerLoop::save_checkpoint_when_due(const std::vector<OpenSession>& running, bool anything_happened)

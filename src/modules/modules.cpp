@@ -27,4 +27,9 @@ Result<> Modules::require(std::string_view id) const
     return rejected(404);
 }
 
+void make_modules(Core& core)
+{
+    core.modules = std::make_shared<Modules>(core.data_folder / "modules");
+}
+
 }

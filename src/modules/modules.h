@@ -7,6 +7,7 @@
 
 #include "base/files.h"
 #include "base/guarded.h"
+#include "core/core.h"
 #include "records/modules.h"
 
 namespace pexlo {
@@ -26,5 +27,7 @@ public:
 private:
     Guarded<Installed> installed_;
 };
+
+void make_modules(Core& core);
 
 }

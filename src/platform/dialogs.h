@@ -17,7 +17,8 @@ struct FileKind {
 class Dialogs {
 public:
     virtual ~Dialogs() = default;
-    virtual std::vector<Path> pick_files(std::string_view title, const std::vector<FileKind>& kinds, bool several) = 0;
+    virtual std::vector<Path> pick_files(std::string_view title, const std::vector<FileKind>& kinds,
+                                         bool several) = 0;
     virtual std::optional<Path> pick_folder(std::string_view title) = 0;
 };
 

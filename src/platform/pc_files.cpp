@@ -26,7 +26,8 @@ std::vector<std::string> names_in(const Drives& drives, std::string_view folder)
     std::error_code error;
     if (!native)
         return names;
-    for (std::filesystem::directory_iterator entry(*native, error), end; !error && entry != end; entry.increment(error))
+    for (std::filesystem::directory_iterator entry(*native, error), end; !error && entry != end;
+         entry.increment(error))
         names.push_back(utf8_lossy(entry->path().filename().native()));
     return names;
 }

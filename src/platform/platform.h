@@ -9,18 +9,28 @@
 
 namespace pexlo {
 
+class Accessibility;
 class Autostart;
+class Children;
+class Clipboard;
 class Desktop;
 class Dialogs;
 class Drives;
 class Folders;
+class Gamepads;
+class GlobalKeys;
+class Input;
+class Installation;
+class LocalSockets;
 class Network;
 class Opener;
 class Processes;
 class ProgramFile;
 class Registry;
+class Screens;
 class SecretStore;
 class SingleInstance;
+class Sound;
 class SystemFacts;
 
 struct Platform {
@@ -37,6 +47,16 @@ struct Platform {
     std::shared_ptr<ProgramFile> program_file;
     std::shared_ptr<SingleInstance> single_instance;
     std::shared_ptr<Network> network;
+    std::shared_ptr<Children> children;
+    std::shared_ptr<Sound> sound;
+    std::shared_ptr<Screens> screens;
+    std::shared_ptr<GlobalKeys> keys;
+    std::shared_ptr<Input> input;
+    std::shared_ptr<Gamepads> gamepads;
+    std::shared_ptr<Accessibility> accessibility;
+    std::shared_ptr<Clipboard> clipboard;
+    std::shared_ptr<LocalSockets> sockets;
+    std::shared_ptr<Installation> installation;
     std::vector<Browser> browsers; // that the program knows how to capture
 };
 

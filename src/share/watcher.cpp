@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "library/store.h"
 #include "platform/processes.h"
+#include "store/store.h"
 
 namespace pexlo {
 

@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "library/store.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
+#include "store/store.h"
 
 namespace pexlo {
 

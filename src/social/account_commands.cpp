@@ -164,21 +164,21 @@ Result<json> premium_overview(Core& core)
 
 void add_account_commands(Commands& commands)
 {
-    commands.async("account_read", {}, account_read);
-    commands.async("account_rename", {"displayName"}, account_rename);
-    commands.async("account_about", {"bio", "location", "pronouns"}, account_about);
-    commands.async("account_pick_avatar", {}, account_pick_avatar);
-    commands.async("account_set_avatar", {"token"}, account_set_avatar);
-    commands.async("account_password", {"current", "new"}, account_password);
-    commands.async("account_email_request", {"newEmail", "password"}, account_email_request);
-    commands.async("account_email_confirm", {"code"}, account_email_confirm);
-    commands.async("account_devices", {}, account_devices);
-    commands.async("account_device_revoke", {"id"}, account_device_revoke);
-    commands.async("account_sessions", {}, account_sessions);
-    commands.async("account_session_revoke", {"id"}, account_session_revoke);
-    commands.async("account_sessions_revoke_all", {}, account_sessions_revoke_all);
-    commands.async("account_libraries", {}, account_libraries);
-    commands.async("premium_overview", {}, premium_overview);
+    commands.add("account_read", account_read);
+    commands.add("account_rename", account_rename);
+    commands.add("account_about", account_about);
+    commands.add("account_pick_avatar", account_pick_avatar);
+    commands.add("account_set_avatar", account_set_avatar);
+    commands.add("account_password", account_password);
+    commands.add("account_email_request", account_email_request);
+    commands.add("account_email_confirm", account_email_confirm);
+    commands.add("account_devices", account_devices);
+    commands.add("account_device_revoke", account_device_revoke);
+    commands.add("account_sessions", account_sessions);
+    commands.add("account_session_revoke", account_session_revoke);
+    commands.add("account_sessions_revoke_all", account_sessions_revoke_all);
+    commands.add("account_libraries", account_libraries);
+    commands.add("premium_overview", premium_overview);
 }
 
 }

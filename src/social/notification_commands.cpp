@@ -38,10 +38,10 @@ Result<> notifications_read_all(Core& core)
 
 void add_notification_commands(Commands& commands)
 {
-    commands.async("notifications_list", {"page"}, notifications_list);
-    commands.async("notifications_unread", {}, notifications_unread);
-    commands.async("notification_read", {"id"}, notification_read);
-    commands.async("notifications_read_all", {}, notifications_read_all);
+    commands.add("notifications_list", notifications_list);
+    commands.add("notifications_unread", notifications_unread);
+    commands.add("notification_read", notification_read);
+    commands.add("notifications_read_all", notifications_read_all);
 }
 
 }

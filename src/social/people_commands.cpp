@@ -64,10 +64,10 @@ Result<ActivityPage> activity_feed(Core& core, std::string scope, std::int32_t p
 
 void add_people_commands(Commands& commands)
 {
-    commands.async("person_page", {"username"}, person_page);
-    commands.async("person_follow", {"username", "on"}, person_follow);
-    commands.async("person_dna_match", {"username"}, person_dna_match);
-    commands.async("activity_feed", {"scope", "page"}, activity_feed);
+    commands.add("person_page", person_page);
+    commands.add("person_follow", person_follow);
+    commands.add("person_dna_match", person_dna_match);
+    commands.add("activity_feed", activity_feed);
 }
 
 }

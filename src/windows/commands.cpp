@@ -80,14 +80,14 @@ Result<> message_toast_size(Core& core, const WindowPtr& window, double height)
 
 void add_window_commands(Commands& commands)
 {
-    commands.async("window_control", {"action"}, window_control);
-    commands.sync("window_keep_alive", {"on"}, window_keep_alive);
-    commands.sync("window_show", {}, window_show);
-    commands.sync("notification_style_set", {"seconds", "left", "overGames"}, notification_style_set);
-    commands.sync("notification_test", {"kind"}, notification_test);
-    commands.sync("toast_payload", {}, toast_payload);
-    commands.sync("message_toast_payload", {}, message_toast_payload);
-    commands.sync("message_toast_size", {"height"}, message_toast_size);
+    commands.add("window_control", window_control);
+    commands.add("window_keep_alive", window_keep_alive);
+    commands.add("window_show", window_show);
+    commands.add("notification_style_set", notification_style_set);
+    commands.add("notification_test", notification_test);
+    commands.add("toast_payload", toast_payload);
+    commands.add("message_toast_payload", message_toast_payload);
+    commands.add("message_toast_size", message_toast_size);
 }
 
 }

@@ -53,7 +53,7 @@ const Toasts::Kind Toasts::kinds[] = {
 
 Toasts::Toasts(Core& core) : core_(core)
 {
-    core.at_sign_out([this] {
+    core.signed_out.listen([this] {
         friend_playing.set(std::nullopt);
         message.set(std::nullopt);
     });

@@ -13,7 +13,7 @@ void choose(Core& core, std::string_view item)
     if (item == "quit")
         return core.shell.exit(0);
     if (item == "updates")
-        core.run([&core] { core.app->check_for_update(); });
+        core.run([&core] { core.app->update_check_wanted.emit(); });
     core.windows->show_main();
 }
 

@@ -5,6 +5,8 @@
 #include "base/argument.h"
 #include "core/app_state.h"
 #include "windows/places.h"
+#include "windows/toasts.h"
+#include "windows/tray.h"
 
 namespace pexlo {
 
@@ -98,8 +100,14 @@ void Windows::show_sdk_consent()
     });
 }
 
-void Windows::show_rate()
+bool Windows::may_ask_for_rating() const
 {
+    return !core_.app->rate_prompt.copy() && !core_.toasts->blocked();
+}
+
+void Windows::ask_for_rating(RatePrompt prompt)
+{
+    core_.app->rate_prompt.set(std::move(prompt));
     core_.shell.post([this] {
         Size size{420, 380};
         show_panel(
@@ -153,6 +161,16 @@ void Windows::refresh_seen(std::string_view label)
     });
 }
 
+void Windows::set_at_work(std::string_view label, std::string_view work, bool on)
+{
+    std::pair<std::string, std::string> entry(label, work);
+    if (on)
+        work_.lock()->insert(entry);
+    else
+        work_.lock()->erase(entry);
+    refresh_seen(label);
+}
+
 void Windows::keep_main_alive(bool on)
 {
     main_kept_alive_ = on;
@@ -168,6 +186,9 @@ void Windows::handle(WindowEvent& event)
         break;
     case Kind::Destroyed:
         active_.lock()->erase(event.label);
+        std::erase_if(*work_.lock(), [&](const auto& work) { return work.first == event.label; });
+        if (event.label == "rate")
+            core_.app->rate_prompt.set(std::nullopt); // closed without an answer: not now
         break;
     case Kind::Resized: // minimizing and restoring too
     case Kind::Focused:
@@ -178,8 +199,7 @@ void Windows::handle(WindowEvent& event)
     default:
         break;
     }
-    for (const auto& step : event_steps_.copy())
-        step(event);
+    happened.emit(event);
 }
 
 Result<WindowPtr> Windows::open(WindowOptions options)
@@ -229,7 +249,15 @@ bool Windows::works_hidden(std::string_view label)
 {
     if (label == "main" && main_kept_alive_)
         return true;
-    return std::ranges::any_of(work_.copy(), [&](const auto& works) { return works(label); });
+    return std::ranges::any_of(work_.copy(), [&](const auto& work) { return work.first == label; });
+}
+
+void make_windows(Core& core)
+{
+    core.windows = std::make_shared<Windows>(core);
+    core.toasts = std::make_shared<Toasts>(core);
+    core.app->playing_changed.listen([&core] { refresh_tray(core); });
+    core.signed_out.listen([&core] { core.app->rate_prompt.set(std::nullopt); });
 }
 
 Result<> require_main_window(const WindowPtr& window)

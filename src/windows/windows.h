@@ -3,14 +3,14 @@
 #pragma once
 
 #include <atomic>
-#include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "core/core.h"
+#include "records/games.h"
 #include "shell/shell.h"
 
 namespace pexlo {
@@ -27,7 +27,10 @@ public:
     // Small panels that do not take the keyboard from a game.
     void show_vault_fill(std::optional<Rect> beside); // an area in the screen's own pixels
     void show_sdk_consent();
-    void show_rate();
+    void ask_for_rating(RatePrompt prompt);
+    // False while a question is open already, or while a game fills the screen and nothing may appear above
+    // it.
+    bool may_ask_for_rating() const;
     void close(std::string_view label);
 
     // Where the person looks.
@@ -35,21 +38,16 @@ public:
     bool chat_in_front(std::string_view username) const;
     void ask_for_attention_in_chat(std::string_view username);
 
-    // Tells the window's page whether anybody can see it, and lets a page that nobody needs rest. To be
-    // called when a window's background work begins or ends; changes of the window itself are noticed.
+    // Tells the window's page whether anybody can see it, and lets a page that nobody needs rest. Changes of
+    // the window itself and of its work are noticed.
     void refresh_seen(std::string_view label);
-    // A hidden window's page goes on while one of these says so: it carries a call, a shared screen.
-    void at_work(std::function<bool(std::string_view label)> question)
-    {
-        work_.lock()->push_back(std::move(question));
-    }
+    // A hidden window's page goes on while it has some work: "call", "share". The work ends with the window.
+    void set_at_work(std::string_view label, std::string_view work, bool on);
     // The main window's page has something going on (voice): closing the window only hides it.
     void keep_main_alive(bool on);
     bool main_kept_alive() const { return main_kept_alive_; }
 
-    // Whoever must know what happens to windows adds a step when it is made. Steps run on the window thread.
-    using EventStep = std::function<void(const WindowEvent&)>;
-    void at_event(EventStep step) { event_steps_.lock()->push_back(std::move(step)); }
+    Signal<const WindowEvent&> happened; // on the window thread
     void handle(WindowEvent& event);
 
 private:
@@ -61,9 +59,10 @@ private:
     Core& core_;
     std::atomic<bool> main_was_open_ = false, main_kept_alive_ = false;
     Guarded<std::map<std::string, bool, std::less<>>> seen_, active_; // as last told, by label
-    Guarded<std::vector<std::function<bool(std::string_view)>>> work_;
-    Guarded<std::vector<EventStep>> event_steps_;
+    Guarded<std::set<std::pair<std::string, std::string>>> work_;     // label and work
 };
+
+void make_windows(Core& core); // the notes and the tray too
 
 // How the commands begin that only the main window's page may call; rejected(403) for any other.
 Result<> require_main_window(const WindowPtr& window);

@@ -16,8 +16,7 @@ protected:
     WindowsTest()
     {
         core.app = std::make_shared<AppState>();
-        core.windows = std::make_shared<Windows>(core);
-        core.toasts = std::make_shared<Toasts>(core);
+        make_windows(core);
         shell.on_window_event = [this](WindowEvent& event) { core.windows->handle(event); };
         std::filesystem::create_directories(core.data_folder);
     }

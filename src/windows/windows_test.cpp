@@ -36,21 +36,18 @@ TEST_F(WindowsTest, ClosingTheMainWindowHidesItEndsTheProgramOrLeavesItInTheTray
 
 TEST_F(WindowsTest, AHiddenPageRestsUnlessAFeatureWorksInIt)
 {
-    bool calling = true;
-    core.windows->at_work([&](std::string_view label) { return label == "call-sam" && calling; });
     ASSERT_TRUE(core.windows->open_call("sam", "Sam", "voice"));
     auto window = shell.window("call-sam");
+    window->minimize();
     shell.take_events();
 
-    window->minimize();
-    core.windows->refresh_seen("call-sam");
+    core.windows->set_at_work("call-sam", "call", true);
     core.windows->refresh_seen("call-sam");
     EXPECT_THAT(shell.take_events(), ElementsAre(SentEvent{"module:seen", "false", "call-sam"}))
         << "told once";
     EXPECT_TRUE(window->page_active);
 
-    calling = false;
-    core.windows->refresh_seen("call-sam");
+    core.windows->set_at_work("call-sam", "call", false);
     EXPECT_FALSE(window->page_active);
 }
 

@@ -67,7 +67,7 @@ std::vector<LauncherScan> onboarding_scan(Core& core)
 
 void add_launcher_commands(Commands& commands)
 {
-    commands.async("onboarding_scan", {}, onboarding_scan);
+    commands.add("onboarding_scan", onboarding_scan);
 }
 
 }

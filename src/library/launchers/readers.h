@@ -7,9 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "library/game_key.h"
 #include "platform/platform.h"
 #include "platform/registry.h"
+#include "store/game_key.h"
 
 namespace pexlo {
 

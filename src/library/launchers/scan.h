@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "library/game_key.h"
 #include "platform/platform.h"
+#include "store/game_key.h"
 
 namespace pexlo {
 

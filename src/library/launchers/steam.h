@@ -9,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "library/game_key.h"
 #include "platform/platform.h"
+#include "store/game_key.h"
 
 namespace pexlo {
 

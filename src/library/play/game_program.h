@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "library/game_key.h"
 #include "platform/platform.h"
+#include "store/game_key.h"
 
 namespace pexlo {
 

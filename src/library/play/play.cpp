@@ -6,8 +6,8 @@
 #include "library/library.h"
 #include "library/play/game_program.h"
 #include "library/play/launcher_request.h"
-#include "library/store.h"
 #include "platform/desktop.h"
+#include "store/store.h"
 
 namespace pexlo {
 
@@ -124,8 +124,8 @@ Result<> stop_game(Core& core, std::string_view key, bool force)
 
 void add_play_commands(Commands& commands)
 {
-    commands.async("play_game", {"key"}, play_game);
-    commands.sync("stop_game", {"key", "force"}, stop_game_command);
+    commands.add("play_game", play_game);
+    commands.add("stop_game", stop_game_command);
 }
 
 }

@@ -8,8 +8,9 @@
 #include "library/library.h"
 #include "library/play/launcher_request.h"
 #include "library/play/shop_build.h"
-#include "library/store.h"
 #include "shell/fake/fake_shell.h"
+#include "store/store.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -24,7 +25,9 @@ protected:
     {
         core.app = std::make_shared<AppState>();
         http = make_fake_api(core);
-        EXPECT_TRUE(make_library(core));
+        make_windows(core);
+        EXPECT_TRUE(make_store(core));
+        make_library(core);
         pc.file("C:\\G\\Game.exe", "");
         core.library->tracker.lock()->set_library({
             {"10", "Steam game", "C:\\G", {}, GameSource::Steam},

@@ -1,5 +1,5 @@
-// A shell without windows: features are tested against it. It notes what it is told and lets a test act as the
-// person and the page.
+// A shell without windows: features are tested against it. It notes what it is told and lets a test act as
+// the person and the page.
 #pragma once
 
 #include <deque>

@@ -1,4 +1,4 @@
-#include "library/database.h"
+#include "store/database.h"
 
 #include <fcntl.h>
 #include <sqlite3.h>

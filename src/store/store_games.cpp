@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "library/store.h"
+#include "store/store.h"
 
 namespace pexlo {
 

@@ -1,7 +1,7 @@
 // The store's operations on play sessions.
 #include "base/random.h"
 #include "base/time.h"
-#include "library/store.h"
+#include "store/store.h"
 
 namespace pexlo {
 

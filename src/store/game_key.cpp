@@ -1,4 +1,4 @@
-#include "library/game_key.h"
+#include "store/game_key.h"
 
 namespace pexlo {
 

@@ -1,4 +1,6 @@
-#include "library/store.h"
+#include "store/store.h"
+
+#include "core/core.h"
 
 namespace pexlo {
 
@@ -117,6 +119,12 @@ Result<> Store::kv_delete_prefix(std::string_view prefix)
     return {};
 }
 
+Result<> Store::kv_delete(std::string_view key)
+{
+    TRY(database_.lock()->run("DELETE FROM kv WHERE k = ?1", key));
+    return {};
+}
+
 Result<> Store::wipe_account_data()
 {
     auto database = database_.lock();
@@ -127,6 +135,15 @@ Result<> Store::wipe_account_data()
     }));
     // Until then the old pages lie in the file, and in the log beside it.
     return database->run_script("PRAGMA wal_checkpoint(TRUNCATE)");
+}
+
+Result<> make_store(Core& core)
+{
+    auto store = Store::open(core.data_folder / "pexlo.db");
+    if (!store)
+        return said("Could not open the history: " + store.error().message());
+    core.store = std::move(*store);
+    return {};
 }
 
 }

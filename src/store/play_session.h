@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "library/game_key.h"
+#include "store/game_key.h"
 
 namespace pexlo {
 

@@ -11,11 +11,13 @@
 #include <vector>
 
 #include "base/guarded.h"
-#include "library/database.h"
-#include "library/play_session.h"
 #include "records/games.h"
+#include "store/database.h"
+#include "store/play_session.h"
 
 namespace pexlo {
+
+class Core;
 
 struct LocalGame {
     std::string key;
@@ -64,6 +66,7 @@ public:
     Result<> kv_set(std::string_view key, std::string_view value);
     std::vector<std::pair<std::string, std::string>> kv_prefix(std::string_view prefix);
     Result<> kv_delete_prefix(std::string_view prefix); // a whole key is a prefix too
+    Result<> kv_delete(std::string_view key);
 
     // The library: what is installed, owned or was played, without what the user said is no game.
     Result<std::vector<LocalGame>> library_games();
@@ -123,5 +126,7 @@ private:
     // By its text: reading them anew would take most of the time of showing a large library.
     Guarded<std::unordered_map<std::string, std::optional<GameCard>>> read_cards_;
 };
+
+Result<> make_store(Core& core); // opens the database; a failure ends the start
 
 }

@@ -1,4 +1,4 @@
-#include "library/store.h"
+#include "store/store.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>

@@ -1,0 +1,22 @@
+# Reading the standard library, fmt and the JSON library takes more than half of a file's compile time, so they are
+# read once: `precompiled` for the program, `precompiled_test` for its tests.
+find_package(fmt REQUIRED)
+find_package(nlohmann_json REQUIRED)
+
+set(common_headers <algorithm> <array> <atomic> <chrono> <condition_variable> <deque> <expected> <filesystem> <functional>
+    <future> <map> <memory> <mutex> <optional> <ranges> <set> <span> <string> <thread> <variant> <vector>
+    <fmt/format.h> <nlohmann/json.hpp>)
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/empty.cpp CONTENT "")
+
+function(add_precompiled name library)
+  add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
+  target_link_libraries(${name} PRIVATE ${library})
+  target_precompile_headers(${name} PRIVATE ${ARGN})
+  # The compiler's output differs from run to run. The compiler cache goes by this file in its place, so that all
+  # checkouts still share what they compile.
+  file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx.gch.sum
+       CONTENT "${ARGN} ${fmt_VERSION} ${nlohmann_json_VERSION} ${GTest_VERSION} ${CMAKE_CXX_COMPILER_VERSION}\n")
+endfunction()
+
+add_precompiled(precompiled fmt::fmt ${common_headers})
+add_precompiled(precompiled_test "fmt::fmt;GTest::gmock" ${common_headers} <gmock/gmock.h>)
