@@ -15,13 +15,19 @@ process.env.PEXLO_BARE_WINDOW ??= `${build}/tests/bench/bare_window`;
 
 execFileSync("ninja", ["-C", build, "benches"], { stdio: ["ignore", "ignore", "inherit"] });
 
-for (const file of readdirSync(`${build}/src`, { recursive: true }).filter((name) => /\/\w+_bench$/.test(name)).sort()) {
-    const output = execFileSync(`${build}/src/${file}`, [`--benchmark_filter=${wanted}`, "--benchmark_format=json"],
-        { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] });
+for (const file of readdirSync(`${build}/src`, { recursive: true })
+    .filter((name) => /\/\w+_bench$/.test(name))
+    .sort()) {
+    const output = execFileSync(`${build}/src/${file}`, [`--benchmark_filter=${wanted}`, "--benchmark_format=json"], {
+        encoding: "utf8",
+        stdio: ["ignore", "pipe", "ignore"],
+    });
     for (const { name, cpu_time, time_unit, label } of output.trim() ? JSON.parse(output).benchmarks : [])
         print({ name, value: cpu_time, unit: time_unit, limit: label?.replace(/^limit /, "") });
 }
-for (const file of readdirSync(`${root}tests/bench`).filter((name) => name.endsWith(".mjs")).sort()) {
+for (const file of readdirSync(`${root}tests/bench`)
+    .filter((name) => name.endsWith(".mjs"))
+    .sort()) {
     if (!file.includes(wanted)) continue;
     const { measure } = await import(pathToFileURL(`${root}tests/bench/${file}`));
     for (const row of await measure()) print(row);

@@ -32,9 +32,11 @@ if (origin) {
         PEXLO_PC: await samplePc(),
         XDG_DATA_HOME: `${kept}/data`,
     });
-    console.log(`Type the code that the window shows here: ${service.link}\n` +
-        "Your browser does not know this service's certificate and asks once whether you trust it.\n" +
-        'A friend speaks to you: node service/say.mjs kora "Ready?"');
+    console.log(
+        `Type the code that the window shows here: ${service.link}\n` +
+            "Your browser does not know this service's certificate and asks once whether you trust it.\n" +
+            'A friend speaks to you: node service/say.mjs kora "Ready?"',
+    );
 }
 if (!env.DISPLAY && !env.WAYLAND_DISPLAY) env.DISPLAY = await ownDisplay();
 
@@ -45,11 +47,15 @@ ends.push(() => endOf(pexlo));
 // Always at the same port where that is free: the pictures that Pexlo remembers have it in their addresses.
 async function ownService() {
     const free = await new Promise((resolve) => {
-        const probe = createServer().on("error", () => resolve(false))
+        const probe = createServer()
+            .on("error", () => resolve(false))
             .listen(8443, "127.0.0.1", () => probe.close(() => resolve(true)));
     });
-    const server = spawn(process.execPath, [`${root}service/main.mjs`, "--port", free ? "8443" : "0", "--data", `${kept}/service`],
-        { stdio: ["ignore", "pipe", "inherit"], detached });
+    const server = spawn(
+        process.execPath,
+        [`${root}service/main.mjs`, "--port", free ? "8443" : "0", "--data", `${kept}/service`],
+        { stdio: ["ignore", "pipe", "inherit"], detached },
+    );
     ends.push(() => endOf(server));
     return new Promise((resolve, reject) => {
         server.stdout.once("data", (line) => resolve(JSON.parse(line)));
@@ -65,26 +71,34 @@ async function samplePc() {
 
 // Without a display, one that can be looked at: a picture of it every few seconds.
 async function ownDisplay() {
-    const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"],
-        { stdio: ["ignore", "ignore", "ignore", "pipe"], detached });
+    const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"], {
+        stdio: ["ignore", "ignore", "ignore", "pipe"],
+        detached,
+    });
     const display = `:${await new Promise((resolve) => server.stdio[3].once("data", (text) => resolve(String(text).trim())))}`;
     const manager = spawn("openbox", [], { env: { ...process.env, DISPLAY: display }, stdio: "ignore", detached });
-    ends.push(() => endOf(server), () => endOf(manager));
+    ends.push(
+        () => endOf(server),
+        () => endOf(manager),
+    );
     const picture = `${kept}/screen.png`;
     const timer = setInterval(async () => {
         await run("import", ["-display", display, "-window", "root", `${kept}/next.png`]).catch(() => {});
         if (existsSync(`${kept}/next.png`)) renameSync(`${kept}/next.png`, picture);
     }, 3000);
     ends.push(() => clearInterval(timer));
-    console.log(`There is no display here, so Pexlo has one of its own (${display}).\n` +
-        `A picture of it, new every 3 seconds: ${picture}`);
+    console.log(
+        `There is no display here, so Pexlo has one of its own (${display}).\n` +
+            `A picture of it, new every 3 seconds: ${picture}`,
+    );
     return display;
 }
 
 function run(file, args) {
     return new Promise((resolve, reject) => {
-        spawn(file, args, { stdio: ["ignore", "ignore", "inherit"] }).on("error", reject)
-            .on("exit", (code) => code === 0 ? resolve() : reject(new Error(`${file} ended with ${code}`)));
+        spawn(file, args, { stdio: ["ignore", "ignore", "inherit"] })
+            .on("error", reject)
+            .on("exit", (code) => (code === 0 ? resolve() : reject(new Error(`${file} ended with ${code}`))));
     });
 }
 

@@ -4,7 +4,7 @@
 
 import { rmSync, writeFileSync } from "node:fs";
 import { parseArgs } from "node:util";
-import { noticeFile } from "./notice.mjs";
+import { noticeFile } from "./server/notice.mjs";
 import { startService } from "./service.mjs";
 
 const { values } = parseArgs({

@@ -8,9 +8,12 @@
 import { existsSync, readFileSync } from "node:fs";
 import { request } from "node:https";
 import { parseArgs } from "node:util";
-import { noticeFile } from "./notice.mjs";
+import { noticeFile } from "./server/notice.mjs";
 
-const { values, positionals: [who, text = ""] } = parseArgs({
+const {
+    values,
+    positionals: [who, text = ""],
+} = parseArgs({
     allowPositionals: true,
     options: { to: { type: "string", default: "mira" }, plays: { type: "boolean" }, calls: { type: "boolean" } },
 });
@@ -19,10 +22,13 @@ if (!who) {
     process.exit(2);
 }
 
-const what = who.startsWith("{") ? JSON.parse(who)
-    : values.plays ? { type: "playing", from: who, title: text || null }
-    : values.calls ? { type: "signal", from: who, to: values.to, kind: "invite" }
-    : { type: "message", from: who, to: values.to, text };
+const what = who.startsWith("{")
+    ? JSON.parse(who)
+    : values.plays
+      ? { type: "playing", from: who, title: text || null }
+      : values.calls
+        ? { type: "signal", from: who, to: values.to, kind: "invite" }
+        : { type: "message", from: who, to: values.to, text };
 if (!process.env.PEXLO_SERVICE && !existsSync(noticeFile)) {
     console.error("No service runs here. Start one with `make run`.");
     process.exit(1);
@@ -31,14 +37,18 @@ const { origin, ca } = process.env.PEXLO_SERVICE
     ? { origin: process.env.PEXLO_SERVICE, ca: process.env.PEXLO_SERVICE_CA }
     : JSON.parse(readFileSync(noticeFile, "utf8"));
 
-const call = request(`${origin}/_peer/push`, { method: "POST", ca: ca && readFileSync(ca), headers: { "content-type": "application/json" } }, async (answer) => {
-    let body = "";
-    for await (const piece of answer) body += piece;
-    if (answer.statusCode >= 400) {
-        console.error(JSON.parse(body).message);
-        process.exitCode = 1;
-    }
-});
+const call = request(
+    `${origin}/_peer/push`,
+    { method: "POST", ca: ca && readFileSync(ca), headers: { "content-type": "application/json" } },
+    async (answer) => {
+        let body = "";
+        for await (const piece of answer) body += piece;
+        if (answer.statusCode >= 400) {
+            console.error(JSON.parse(body).message);
+            process.exitCode = 1;
+        }
+    },
+);
 call.on("error", (fault) => {
     console.error(`The service does not answer at ${origin}: ${fault.message}`);
     process.exitCode = 1;

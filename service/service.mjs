@@ -5,37 +5,57 @@ import { createServer } from "node:https";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { account } from "./account.mjs";
-import { calls } from "./calls.mjs";
-import { certificatesIn } from "./certificates.mjs";
-import { communities } from "./communities.mjs";
-import { devices } from "./devices.mjs";
-import { encryption } from "./encryption.mjs";
-import { friends } from "./friends.mjs";
-import { games } from "./games.mjs";
-import { page, readBody, readJson, Refusal, refusalAnswer, refuse, Routes, send } from "./http.mjs";
-import { library } from "./library.mjs";
-import { liven } from "./life.mjs";
-import { links } from "./links.mjs";
-import { messages } from "./messages.mjs";
-import { modules, packModules, signingKeyIn } from "./modules.mjs";
-import { notifications } from "./notifications.mjs";
-import { elsewherePage } from "./pages.mjs";
-import { pairing } from "./pairing.mjs";
-import { Peer, peerRoutes } from "./peer.mjs";
-import { people } from "./people.mjs";
-import { previews } from "./previews.mjs";
-import { sdk } from "./sdk.mjs";
-import { shop } from "./shop.mjs";
-import { staff } from "./staff.mjs";
-import { taste } from "./taste.mjs";
-import { vault } from "./vault.mjs";
-import { wishlist } from "./wishlist.mjs";
+import { account } from "./account/account.mjs";
+import { calls } from "./chat/calls.mjs";
+import { certificatesIn } from "./server/certificates.mjs";
+import { communities } from "./chat/communities.mjs";
+import { devices } from "./account/devices.mjs";
+import { encryption } from "./e2e/encryption.mjs";
+import { friends } from "./people/friends.mjs";
+import { games } from "./games/games.mjs";
+import { page, readBody, readJson, Refusal, refusalAnswer, refuse, Routes, send } from "./server/http.mjs";
+import { library } from "./games/library.mjs";
+import { liven } from "./peer/life.mjs";
+import { links } from "./account/links.mjs";
+import { messages } from "./chat/messages.mjs";
+import { modules, packModules, signingKeyIn } from "./downloads/modules.mjs";
+import { notifications } from "./people/notifications.mjs";
+import { elsewherePage } from "./account/pages.mjs";
+import { pairing } from "./account/pairing.mjs";
+import { Peer, peerRoutes } from "./peer/peer.mjs";
+import { people } from "./people/people.mjs";
+import { previews } from "./chat/previews.mjs";
+import { sdk } from "./games/sdk.mjs";
+import { shop } from "./downloads/shop.mjs";
+import { staff } from "./account/staff.mjs";
+import { taste } from "./games/taste.mjs";
+import { vault } from "./e2e/vault.mjs";
+import { wishlist } from "./games/wishlist.mjs";
 import { now, World } from "./world.mjs";
 
 const routes = new Routes(
-    pairing, links, devices, people, account, games, library, friends, taste, wishlist, messages, calls, previews, notifications,
-    communities, encryption, vault, staff, shop, sdk, modules, peerRoutes,
+    pairing,
+    links,
+    devices,
+    people,
+    account,
+    games,
+    library,
+    friends,
+    taste,
+    wishlist,
+    messages,
+    calls,
+    previews,
+    notifications,
+    communities,
+    encryption,
+    vault,
+    staff,
+    shop,
+    sdk,
+    modules,
+    peerRoutes,
 );
 
 /**
@@ -85,8 +105,16 @@ async function answer({ world, peer, lively, request, response }) {
     const leaving = new AbortController();
     response.on("close", () => leaving.abort());
     const call = {
-        world, peer, request, query: url.searchParams, headers: request.headers, gone: leaving.signal,
-        device: deviceOf(world, request.headers), me: null, body: null, path: {},
+        world,
+        peer,
+        request,
+        query: url.searchParams,
+        headers: request.headers,
+        gone: leaving.signal,
+        device: deviceOf(world, request.headers),
+        me: null,
+        body: null,
+        path: {},
     };
     let seen = null;
     let result;
@@ -94,13 +122,14 @@ async function answer({ world, peer, lively, request, response }) {
         const raw = await readBody(request);
         call.body = /^application\/json\b/.test(request.headers["content-type"] ?? "") ? readJson(raw) : raw;
         if (!url.pathname.startsWith("/_peer/")) seen = peer.saw(call, url.pathname);
-        result = seen && await peer.answerInstead(seen, response) || await ask(call, request.method, url.pathname);
+        result = (seen && (await peer.answerInstead(seen, response))) || (await ask(call, request.method, url.pathname));
     } catch (fault) {
         if (leaving.signal.aborted) return;
         if (!(fault instanceof Refusal)) console.error(fault);
         const refusal = fault instanceof Refusal ? fault : new Refusal(500, "The service made a mistake.");
         // Whoever works on the program wants to know what was wrong with its request.
-        if (lively && [400, 422].includes(refusal.status)) console.error(`${refusal.status} ${request.method} ${url.pathname}: ${refusal.message}`);
+        if (lively && [400, 422].includes(refusal.status))
+            console.error(`${refusal.status} ${request.method} ${url.pathname}: ${refusal.message}`);
         if (seen) seen.refusal = refusal.message;
         result = refusalAnswer(refusal);
     }
@@ -110,7 +139,10 @@ async function answer({ world, peer, lively, request, response }) {
 
 async function ask(call, method, path) {
     const route = routes.find(method, path);
-    if (!route) return method === "GET" && !/^\/(api|_peer|pictures)\//.test(path) ? page(elsewherePage(path)) : refuse(404, "There is nothing here.");
+    if (!route)
+        return method === "GET" && !/^\/(api|_peer|pictures)\//.test(path)
+            ? page(elsewherePage(path))
+            : refuse(404, "There is nothing here.");
     if (!route.answer.open && !call.device) refuse(401, "This PC is not signed in.");
     call.path = route.path;
     if (call.device) {

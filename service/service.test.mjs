@@ -5,7 +5,7 @@ import { request } from "node:https";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, beforeEach, test } from "node:test";
-import { identityOf, newSecrets, openText, published, sealText } from "./sealing.mjs";
+import { identityOf, newSecrets, openText, published, sealText } from "./e2e/sealing.mjs";
 import { startService } from "./service.mjs";
 
 const service = await startService();
@@ -44,10 +44,20 @@ test("a phone that scans a new PC's code signs it in and hands it the keys", asy
     await fails(404, read("a guess"));
     const joined = read(link.secret);
     await phone.post(`A/link/${link.id}/join`, { pub: holderPub });
-    assert.deepEqual(await joined, { state: "JOINED", newcomer: { name: "Desk", platform: "WINDOWS", pub, proof: null }, handoff: null, holderPub });
+    assert.deepEqual(await joined, {
+        state: "JOINED",
+        newcomer: { name: "Desk", platform: "WINDOWS", pub, proof: null },
+        handoff: null,
+        holderPub,
+    });
     const done = read(link.secret, "wait=15&seen=JOINED");
     assert.deepEqual(await phone.post(`A/link/${link.id}/approve`, { handoff }), { name: "Desk" });
-    assert.deepEqual(await done, { state: "DONE", newcomer: { name: "Desk", platform: "WINDOWS", pub, proof: null }, handoff, holderPub });
+    assert.deepEqual(await done, {
+        state: "DONE",
+        newcomer: { name: "Desk", platform: "WINDOWS", pub, proof: null },
+        handoff,
+        holderPub,
+    });
     assert.equal((await pc.post("A/pairing/collect", { pollSecret })).approved, true);
 });
 
@@ -61,7 +71,10 @@ test("a phone without an account joins the one of the PC that allows it", async 
     assert.deepEqual(newcomer, { name: "Pocket", platform: "ANDROID", pub: phonePub, proof: "123456" });
     await pc.post(`A/link/${id}/approve`, { handoff });
     assert.deepEqual([peer.link(id).handoff, peer.link(id).holderPub], [handoff, pub]);
-    assert.deepEqual((await pc.get("A/app/account/devices")).map(({ name }) => name), ["Test PC", "Pocket"]);
+    assert.deepEqual(
+        (await pc.get("A/app/account/devices")).map(({ name }) => name),
+        ["Test PC", "Pocket"],
+    );
 });
 
 test("a second PC of the same person is announced to the first, and to nobody else", async () => {
@@ -70,8 +83,14 @@ test("a second PC of the same person is announced to the first, and to nobody el
     const heard = first.get(`A/app/messages/poll?after=${cursor}&sig=${signalCursor}&wait=15`);
     const pub = randomBytes(32).toString("base64");
     const { id } = await second.post("A/link", { role: "NEWCOMER", pub });
-    assert.deepEqual((await heard).signals.map(({ kind, callId }) => [kind, callId]), [["link", id]]);
-    assert.deepEqual((await first.get("A/link/announced")).map((link) => [link.id, link.pub]), [[id, pub]]);
+    assert.deepEqual(
+        (await heard).signals.map(({ kind, callId }) => [kind, callId]),
+        [["link", id]],
+    );
+    assert.deepEqual(
+        (await first.get("A/link/announced")).map((link) => [link.id, link.pub]),
+        [[id, pub]],
+    );
     assert.deepEqual(await second.get("A/link/announced"), []);
     assert.deepEqual(await other.get("A/link/announced"), []);
     await fails(404, other.post(`A/link/${id}/approve`, { handoff: "AAAA" }));
@@ -79,23 +98,51 @@ test("a second PC of the same person is announced to the first, and to nobody el
 
 test("what a PC reports becomes its owner's library, and a session counts once", async () => {
     const mira = signedIn("mira");
-    await mira.post("A/library", { appVersion: "1.0.0", source: "STEAM", games: [{ displayName: "Some Old Game: Remastered", externalId: "77", installed: true }] });
+    await mira.post("A/library", {
+        appVersion: "1.0.0",
+        source: "STEAM",
+        games: [{ displayName: "Some Old Game: Remastered", externalId: "77", installed: true }],
+    });
     const session = {
-        activeMinutes: 30, clientRef: "one", displayName: "Some Old Game: Remastered", source: "STEAM", externalId: "77",
-        startedAt: "2026-01-01T10:00:00Z", endedAt: "2026-01-01T11:00:00Z",
+        activeMinutes: 30,
+        clientRef: "one",
+        displayName: "Some Old Game: Remastered",
+        source: "STEAM",
+        externalId: "77",
+        startedAt: "2026-01-01T10:00:00Z",
+        endedAt: "2026-01-01T11:00:00Z",
     };
-    await mira.post("A/sessions", { appVersion: "1.0.0", sessions: [session, { ...session, clientRef: "two", activeMinutes: null }] });
+    await mira.post("A/sessions", {
+        appVersion: "1.0.0",
+        sessions: [session, { ...session, clientRef: "two", activeMinutes: null }],
+    });
     await mira.post("A/sessions", { appVersion: "1.0.0", sessions: [session] });
 
-    const { items } = await mira.post("A/app/games/lookup", { items: [
-        { key: "STEAM:77", source: "STEAM", externalId: "77", name: "Some Old Game: Remastered" },
-        { key: "GOG:1", source: "GOG", externalId: "1", name: "TIDEWRIGHT™" },
-        { key: "MANUAL:x", source: "MANUAL", externalId: "x", name: "My Spreadsheet" },
-    ] });
-    assert.deepEqual(items.map(({ key, card }) => [key, card?.slug ?? null, card?.minutes ?? null]), [
-        ["STEAM:77", "some-old-game-remastered", 90], ["GOG:1", "tidewright", items[1].card.minutes], ["MANUAL:x", null, null],
-    ]);
-    assert.deepEqual(await mira.get("A/game?source=MANUAL&externalId=x"), { known: false, title: null, slug: null, coverUrl: null, releaseYear: null, yourRating: null, status: null, index: null });
+    const { items } = await mira.post("A/app/games/lookup", {
+        items: [
+            { key: "STEAM:77", source: "STEAM", externalId: "77", name: "Some Old Game: Remastered" },
+            { key: "GOG:1", source: "GOG", externalId: "1", name: "TIDEWRIGHT™" },
+            { key: "MANUAL:x", source: "MANUAL", externalId: "x", name: "My Spreadsheet" },
+        ],
+    });
+    assert.deepEqual(
+        items.map(({ key, card }) => [key, card?.slug ?? null, card?.minutes ?? null]),
+        [
+            ["STEAM:77", "some-old-game-remastered", 90],
+            ["GOG:1", "tidewright", items[1].card.minutes],
+            ["MANUAL:x", null, null],
+        ],
+    );
+    assert.deepEqual(await mira.get("A/game?source=MANUAL&externalId=x"), {
+        known: false,
+        title: null,
+        slug: null,
+        coverUrl: null,
+        releaseYear: null,
+        yourRating: null,
+        status: null,
+        index: null,
+    });
 
     const slug = "some-old-game-remastered";
     await mira.put(`A/app/games/${slug}/rating`, { value: 9 });
@@ -103,7 +150,10 @@ test("what a PC reports becomes its owner's library, and a session counts once",
     const { yourRating, status } = await mira.get("A/game?source=STEAM&externalId=77");
     assert.deepEqual([yourRating, status], [9, "COMPLETED"]);
     assert.ok((await mira.get("A/app/library?status=COMPLETED")).items.some((card) => card.slug === slug));
-    assert.deepEqual((await signedIn("kora").get(`A/app/games/${slug}`)).friendRatings.map(({ user, value }) => [user.username, value]), [["mira", 9]]);
+    assert.deepEqual(
+        (await signedIn("kora").get(`A/app/games/${slug}`)).friendRatings.map(({ user, value }) => [user.username, value]),
+        [["mira", 9]],
+    );
     await fails(422, mira.put(`A/app/games/${slug}/rating`, { value: 11 }));
 });
 
@@ -112,8 +162,16 @@ test("friends see each other playing, until one keeps it to themselves", async (
     const seenBy = async (pc, name) => (await pc.get("A/app/friends/activity")).members.find(({ username }) => username === name);
     const game = { clear: false, source: "EPIC", externalId: "e1", startedAt: "2026-01-01T10:00:00Z", sdk: null };
     await mira.post("A/presence", { ...game, displayName: "Drumlin" });
-    await kora.post("A/presence", { ...game, displayName: "Hexwater", externalId: "e2", sdk: { app: "hex", environment: "live", line: "Third river", params: { level: 3 } } });
-    assert.deepEqual([(await seenBy(kora, "mira")).game.slug, (await seenBy(mira, "kora")).game.slug, (await seenBy(mira, "kora")).detail], ["drumlin", "hexwater", "Third river"]);
+    await kora.post("A/presence", {
+        ...game,
+        displayName: "Hexwater",
+        externalId: "e2",
+        sdk: { app: "hex", environment: "live", line: "Third river", params: { level: 3 } },
+    });
+    assert.deepEqual(
+        [(await seenBy(kora, "mira")).game.slug, (await seenBy(mira, "kora")).game.slug, (await seenBy(mira, "kora")).detail],
+        ["drumlin", "hexwater", "Third river"],
+    );
 
     const second = signedIn("kora");
     await kora.post("A/unpair");
@@ -133,7 +191,11 @@ test("a held request brings messages, typing and signals, each once", async () =
     const poll = async () => {
         const news = await kora.get(`A/app/messages/poll?after=${cursor}&sig=${signalCursor}&wait=15`);
         ({ cursor, signalCursor } = news);
-        return [news.items.map(({ body, mine }) => [body, mine]), news.typing, news.signals.map(({ kind, from }) => [kind, from])];
+        return [
+            news.items.map(({ body, mine }) => [body, mine]),
+            news.typing,
+            news.signals.map(({ kind, from }) => [kind, from]),
+        ];
     };
     let held = poll();
     await mira.post("A/app/messages/with/kora/typing");
@@ -141,7 +203,11 @@ test("a held request brings messages, typing and signals, each once", async () =
     held = poll();
     const sent = await mira.post("A/app/messages", { to: "kora", body: "Hello", ref: "r1" });
     assert.deepEqual(await held, [[["Hello", false]], [], []]);
-    assert.equal((await mira.post("A/app/messages", { to: "kora", body: "Hello", ref: "r1" })).id, sent.id, "sent again after a lost answer");
+    assert.equal(
+        (await mira.post("A/app/messages", { to: "kora", body: "Hello", ref: "r1" })).id,
+        sent.id,
+        "sent again after a lost answer",
+    );
     held = poll();
     await mira.post("A/app/calls/signal", { callId: "call-0001", kind: "invite", payload: null, to: "kora" });
     assert.deepEqual(await held, [[], [], [["invite", "mira"]]]);
@@ -154,7 +220,10 @@ test("a held request brings messages, typing and signals, each once", async () =
 test("a stranger can write only after an answer", async () => {
     const [mira, stranger] = [signedIn("mira"), signedIn("stranger_42")];
     const write = () => stranger.post("A/app/messages", { to: "mira", body: "Harbours?", ref: randomBytes(8).toString("hex") });
-    assert.equal((await mira.get("A/app/messages/inbox")).items.find((chat) => chat.with.username === "stranger_42").request, true);
+    assert.equal(
+        (await mira.get("A/app/messages/inbox")).items.find((chat) => chat.with.username === "stranger_42").request,
+        true,
+    );
     await fails(409, write());
     await mira.put("A/app/messages/requests/stranger_42", { accept: true });
     assert.equal((await write()).mine, true);
@@ -169,8 +238,12 @@ test("files go to those they were sent to, whole or in part", async () => {
     await mira.post("A/app/messages", { to: "kora", body: "", ref: "f", files: [id] });
     await fails(404, yuki.get(`A/app/messages/files/${id}`));
     for (const [range, status, text, contentRange] of [
-        [undefined, 200, "0123456789", undefined], ["bytes=2-4", 206, "234", "bytes 2-4/10"], ["bytes=7-", 206, "789", "bytes 7-9/10"],
-        ["bytes=-2", 206, "89", "bytes 8-9/10"], ["bytes=0-99", 206, "0123456789", "bytes 0-9/10"], ["bytes=10-", 416, "", "bytes */10"],
+        [undefined, 200, "0123456789", undefined],
+        ["bytes=2-4", 206, "234", "bytes 2-4/10"],
+        ["bytes=7-", 206, "789", "bytes 7-9/10"],
+        ["bytes=-2", 206, "89", "bytes 8-9/10"],
+        ["bytes=0-99", 206, "0123456789", "bytes 0-9/10"],
+        ["bytes=10-", 416, "", "bytes */10"],
     ]) {
         const answer = await kora.ask("GET", `A/app/messages/files/${id}`, undefined, range && { range });
         assert.deepEqual([answer.status, answer.text, answer.headers["content-range"]], [status, text, contentRange], range);
@@ -191,28 +264,45 @@ test("people who live here read and write sealed messages, and a phone's request
     await fails(409, mira.put("A/app/e2e/me", { ...published(me, 1), backup }));
     await fails(422, mira.put("A/app/e2e/me", { ...published(me, 2), generation: 3, backup }));
 
-    const { keys: [kora] } = await mira.post("A/app/e2e/keys", { usernames: ["kora", "nobody"] });
+    const {
+        keys: [kora],
+    } = await mira.post("A/app/e2e/keys", { usernames: ["kora", "nobody"] });
     const { body } = peer.push({ type: "message", from: "kora", to: "mira", text: "Psst", game: "drumlin" });
     assert.deepEqual(openText(me, Buffer.from(kora.sign, "base64"), body), { text: "Psst", game: "drumlin", files: [] });
     const own = sealText(me, { id: kora.userId, encOpen: Buffer.from(kora.enc, "base64") }, { text: "Mine" });
-    assert.equal(openText(me, Buffer.from(published(me).sign, "base64"), own).text, "Mine", "the sender's other PCs can read it too");
+    assert.equal(
+        openText(me, Buffer.from(published(me).sign, "base64"), own).text,
+        "Mine",
+        "the sender's other PCs can read it too",
+    );
 
     const { cursor, signalCursor } = await mira.get("A/app/messages/inbox");
     peer.push({ type: "remote", to: "mira", action: "play", slug: "drumlin", recoveryKey: base32(recoveryKey) });
-    const { signals: [signal] } = await mira.get(`A/app/messages/poll?after=${cursor}&sig=${signalCursor}&wait=15`);
+    const {
+        signals: [signal],
+    } = await mira.get(`A/app/messages/poll?after=${cursor}&sig=${signalCursor}&wait=15`);
     const { signed, device } = JSON.parse(signal.payload);
     assert.equal(device, (await mira.get("A/app/setup")).you);
     const { p, s } = JSON.parse(signed);
     const context = `remote|${userId.replaceAll("-", "")}`;
     const length = Buffer.from([0, 0, 0, context.length]);
-    assert.ok(verify(null, Buffer.concat([Buffer.from("pexlo-signal-v1"), length, Buffer.from(context + p)]), me.sign, Buffer.from(s, "base64")));
+    assert.ok(
+        verify(
+            null,
+            Buffer.concat([Buffer.from("pexlo-signal-v1"), length, Buffer.from(context + p)]),
+            me.sign,
+            Buffer.from(s, "base64"),
+        ),
+    );
 });
 
 test("a login goes from one vault to another, sealed, and then is gone", async () => {
     const [mira, tamsin, stranger] = [signedIn("mira"), signedIn("tamsin"), signedIn("stranger_42")];
     await fails(409, stranger.post("A/app/vault/shares", { to: "mira", envelope: "AAAA" }));
     const { id } = await mira.post("A/app/vault/shares", { to: "tamsin", envelope: "AAAA" });
-    const { incoming: [share] } = await tamsin.get("A/app/vault/shares");
+    const {
+        incoming: [share],
+    } = await tamsin.get("A/app/vault/shares");
     assert.deepEqual([share.id, share.from, share.envelope], [id, { username: "mira", displayName: "Mira Holm" }, "AAAA"]);
     assert.equal((await stranger.ask("DELETE", `A/app/vault/shares/${id}`)).status, 404);
     assert.equal((await tamsin.ask("DELETE", `A/app/vault/shares/${id}`)).status, 204);
@@ -227,7 +317,13 @@ test("the account changes its password, its picture and its devices", async () =
     await change("correct horse");
 
     const png = Buffer.from("89504e470d0a1a0a0d0a2d2d00", "hex");
-    const form = Buffer.concat([Buffer.from('--b1\r\nContent-Disposition: form-data; name="file"; filename="avatar.png"\r\nContent-Type: image/png\r\n\r\n'), png, Buffer.from("\r\n--b1--\r\n")]);
+    const form = Buffer.concat([
+        Buffer.from(
+            '--b1\r\nContent-Disposition: form-data; name="file"; filename="avatar.png"\r\nContent-Type: image/png\r\n\r\n',
+        ),
+        png,
+        Buffer.from("\r\n--b1--\r\n"),
+    ]);
     const { text } = await mira.ask("POST", "A/app/account/avatar", form, { "content-type": "multipart/form-data; boundary=b1" });
     const shown = await client().ask("GET", JSON.parse(text).avatarUrl.replace(service.origin, "S"));
     assert.deepEqual([shown.headers["content-type"], shown.bytes], ["image/png", png]);
@@ -239,22 +335,39 @@ test("the account changes its password, its picture and its devices", async () =
 
 test("a channel's key moves on one step at a time", async () => {
     const [mira, kora] = [signedIn("mira"), signedIn("kora")];
-    const [{ channels: [{ id }] }] = await mira.get("A/app/community/servers");
+    const [
+        {
+            channels: [{ id }],
+        },
+    ] = await mira.get("A/app/community/servers");
     const keys = `A/app/community/channels/${id}/keys`;
     const wrapped = (...names) => names.map((username) => ({ username, wrapped: "AAAA" }));
     for (const [who, epoch, names, status] of [
-        [mira, 2, ["mira"], 409],           // there is no first one yet
+        [mira, 2, ["mira"], 409], // there is no first one yet
         [mira, 1, ["mira"], 204],
-        [kora, 1, ["kora", "mira"], 409],   // made at the same time as Mira's, and too late
-        [mira, 1, ["kora"], 204],           // handed on
+        [kora, 1, ["kora", "mira"], 409], // made at the same time as Mira's, and too late
+        [mira, 1, ["kora"], 204], // handed on
         [kora, 2, ["kora", "mira"], 204],
-        [mira, 1, ["yuki"], 204],           // an older key for somebody who reads back
+        [mira, 1, ["yuki"], 204], // an older key for somebody who reads back
         [mira, 4, ["mira"], 409],
     ]) {
-        assert.equal((await who.ask("POST", keys, { epoch, envelopes: wrapped(...names) })).status, status, `${epoch} for ${names}`);
+        assert.equal(
+            (await who.ask("POST", keys, { epoch, envelopes: wrapped(...names) })).status,
+            status,
+            `${epoch} for ${names}`,
+        );
     }
     const { epoch, mine } = await mira.get(keys);
-    assert.deepEqual([epoch, mine.map((key) => [key.epoch, key.from])], [2, [[1, "mira"], [2, "kora"]]]);
+    assert.deepEqual(
+        [epoch, mine.map((key) => [key.epoch, key.from])],
+        [
+            2,
+            [
+                [1, "mira"],
+                [2, "kora"],
+            ],
+        ],
+    );
     await fails(404, signedIn("femi").get(keys));
 });
 
@@ -264,8 +377,13 @@ test("community events reach members; a PC that lost its place starts over", asy
     const { cursor } = await poll(mira, "wait=0");
     const held = poll(mira, `wait=15&after=${cursor}`);
     peer.push({ type: "channel", from: "kora", channel: "general", text: "Ahoy" });
-    const { events: [event] } = await held;
-    assert.deepEqual([event.type, event.data.message.author.username, event.data.message.body], ["message.create", "kora", "Ahoy"]);
+    const {
+        events: [event],
+    } = await held;
+    assert.deepEqual(
+        [event.type, event.data.message.author.username, event.data.message.body],
+        ["message.create", "kora", "Ahoy"],
+    );
     assert.deepEqual((await poll(femi, `wait=0&after=${cursor}`)).events, []);
     assert.equal((await poll(mira, "wait=15&after=5")).reset, true);
 });
@@ -293,12 +411,20 @@ test("a service with a folder remembers its devices, files and numbers", async (
         const ca = readFileSync(own.ca, "utf8");
         const { token } = own.peer.signIn({ as: "mira" });
         const file = await client(token, own).post("A/app/messages/files?name=a.png", Buffer.from("picture"));
-        const { seq } = await client(token, own).post("A/app/messages", { to: "kora", body: "Before", ref: "b", files: [file.id] });
+        const { seq } = await client(token, own).post("A/app/messages", {
+            to: "kora",
+            body: "Before",
+            ref: "b",
+            files: [file.id],
+        });
         await own.stop();
 
         own = await startService({ data });
         assert.equal(readFileSync(own.ca, "utf8"), ca);
-        const { items: [{ last }], cursor } = await client(token, own).get("A/app/messages/inbox");
+        const {
+            items: [{ last }],
+            cursor,
+        } = await client(token, own).get("A/app/messages/inbox");
         assert.deepEqual([last.body, last.seq], ["Before", seq]);
         assert.ok(cursor >= seq);
         assert.equal((await client(token, own).ask("GET", `A/app/messages/files/${file.id}`)).text, "picture");
@@ -314,21 +440,38 @@ function signedIn(as, platform = "WINDOWS") {
 
 /** Asks the service; get, post and put give the body, or reject with the refusal. */
 function client(token = null, { origin, ca } = service) {
-    const ask = (method, path, body, headers = {}) => new Promise((resolve, reject) => {
-        const url = origin + path.replace(/^[AWS]/, (place) => ({ A: "/api/v1/desktop", W: "/api/v1", S: "" })[place]);
-        const type = body === undefined ? {} : { "content-type": Buffer.isBuffer(body) ? "application/octet-stream" : "application/json" };
-        const call = request(url, { method, ca: readFileSync(ca), headers: { ...type, ...(token && { authorization: `Bearer ${token}` }), ...headers } }, async (answer) => {
-            const pieces = [];
-            try {
-                for await (const piece of answer) pieces.push(piece);
-            } catch (fault) {
-                return reject(fault);
-            }
-            return resolve({ status: answer.statusCode, headers: answer.headers, bytes: Buffer.concat(pieces), text: Buffer.concat(pieces).toString() });
+    const ask = (method, path, body, headers = {}) =>
+        new Promise((resolve, reject) => {
+            const url = origin + path.replace(/^[AWS]/, (place) => ({ A: "/api/v1/desktop", W: "/api/v1", S: "" })[place]);
+            const type =
+                body === undefined
+                    ? {}
+                    : { "content-type": Buffer.isBuffer(body) ? "application/octet-stream" : "application/json" };
+            const call = request(
+                url,
+                {
+                    method,
+                    ca: readFileSync(ca),
+                    headers: { ...type, ...(token && { authorization: `Bearer ${token}` }), ...headers },
+                },
+                async (answer) => {
+                    const pieces = [];
+                    try {
+                        for await (const piece of answer) pieces.push(piece);
+                    } catch (fault) {
+                        return reject(fault);
+                    }
+                    return resolve({
+                        status: answer.statusCode,
+                        headers: answer.headers,
+                        bytes: Buffer.concat(pieces),
+                        text: Buffer.concat(pieces).toString(),
+                    });
+                },
+            );
+            call.on("error", reject);
+            call.end(body === undefined || Buffer.isBuffer(body) ? body : JSON.stringify(body));
         });
-        call.on("error", reject);
-        call.end(body === undefined || Buffer.isBuffer(body) ? body : JSON.stringify(body));
-    });
     const value = async (...request) => {
         const { status, text } = await ask(...request);
         if (status >= 300) throw Object.assign(new Error(`${status} ${text}`), { status });
@@ -348,11 +491,23 @@ const fails = (status, answer) => assert.rejects(answer, { status });
 function backupOf(userId, { enc, sign }, recoveryKey) {
     const id = Buffer.from(userId.replaceAll("-", ""), "hex");
     const nonce = randomBytes(12);
-    const cipher = createCipheriv("chacha20-poly1305", Buffer.from(hkdfSync("sha256", recoveryKey, id, "pexlo-e2e-backup-v1", 32)), nonce, { authTagLength: 16 });
+    const cipher = createCipheriv(
+        "chacha20-poly1305",
+        Buffer.from(hkdfSync("sha256", recoveryKey, id, "pexlo-e2e-backup-v1", 32)),
+        nonce,
+        { authTagLength: 16 },
+    );
     const plaintext = Buffer.concat([Buffer.from(enc, "base64"), Buffer.from(sign, "base64"), Buffer.from([0, 0, 0, 1])]);
     cipher.setAAD(id, { plaintextLength: plaintext.length });
     return Buffer.concat([nonce, cipher.update(plaintext), cipher.final(), cipher.getAuthTag()]).toString("base64");
 }
 
-const base32 = (bytes) => [...bytes].map((byte) => byte.toString(2).padStart(8, "0")).join("").match(/.{5}/g)
-    .map((bits) => "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567"[parseInt(bits, 2)]).join("").match(/.{4}/g).join("-");
+const base32 = (bytes) =>
+    [...bytes]
+        .map((byte) => byte.toString(2).padStart(8, "0"))
+        .join("")
+        .match(/.{5}/g)
+        .map((bits) => "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567"[parseInt(bits, 2)])
+        .join("")
+        .match(/.{4}/g)
+        .join("-");

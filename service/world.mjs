@@ -3,14 +3,14 @@
 import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { Bells } from "./bells.mjs";
+import { Bells } from "./server/bells.mjs";
 import { demonstration } from "./demonstration/world.mjs";
-import { giveKeys, leaveKeysTo } from "./encryption.mjs";
-import { refuse } from "./http.mjs";
+import { giveKeys, leaveKeysTo } from "./e2e/encryption.mjs";
+import { refuse } from "./server/http.mjs";
 
 export class World {
     bells = new Bells();
-    origin = "";            // known once the server listens
+    origin = ""; // known once the server listens
     passing = nothingYet(); // what lasts minutes and need not outlive the process
     #folder;
     #files = new Map();
@@ -26,11 +26,13 @@ export class World {
 
     /** A number greater than every one before, over restarts too: cursors, messages and signals count with it. */
     next() {
-        return this.state.last = Math.max(this.state.last + 1, Date.now());
+        return (this.state.last = Math.max(this.state.last + 1, Date.now()));
     }
 
     account(username) {
-        return Object.hasOwn(this.state.accounts, username) ? this.state.accounts[username] : refuse(404, "There is nobody of this name.");
+        return Object.hasOwn(this.state.accounts, username)
+            ? this.state.accounts[username]
+            : refuse(404, "There is nobody of this name.");
     }
 
     accounts() {
@@ -46,7 +48,16 @@ export class World {
     addDevice(username, { name, platform, appVersion = null }) {
         leaveKeysTo(this, username);
         const token = randomBytes(32).toString("base64url");
-        const device = { id: randomUUID(), username, name, platform, appVersion, token: hashOf(token), addedAt: now(), seenAt: now() };
+        const device = {
+            id: randomUUID(),
+            username,
+            name,
+            platform,
+            appVersion,
+            token: hashOf(token),
+            addedAt: now(),
+            seenAt: now(),
+        };
         this.state.devices.push(device);
         return { device, token };
     }
@@ -56,7 +67,7 @@ export class World {
         this.state.devices = this.state.devices.filter(({ id }) => !removed.includes(id));
         // Nobody is left to say that the game played there has ended.
         for (const presence of Object.values(this.state.presence)) if (removed.includes(presence.device)) presence.until = 0;
-        this.bells.ringAll();       // so that a held request notices that its device is gone
+        this.bells.ringAll(); // so that a held request notices that its device is gone
     }
 
     keepFile(id, content) {
@@ -115,7 +126,15 @@ export class World {
     }
 }
 
-const nothingYet = () => ({ pairings: new Map(), links: new Map(), signals: [], typing: [], tickets: new Map(), passes: new Map(), community: { events: [], began: Date.now() } });
+const nothingYet = () => ({
+    pairings: new Map(),
+    links: new Map(),
+    signals: [],
+    typing: [],
+    tickets: new Map(),
+    passes: new Map(),
+    community: { events: [], began: Date.now() },
+});
 
 /** Times travel as "2026-12-24T18:30:00Z". */
 export const now = (milliseconds = Date.now()) => new Date(milliseconds).toISOString().replace(/\.\d+Z$/, "Z");

@@ -37,7 +37,9 @@ async function open() {
 // The program's own files that speak of somebody; its window's pages keep theirs elsewhere.
 function filesAbout(name) {
     const folder = join(data, "data", "net.pexlo.desktop");
-    const files = readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile()).map((entry) => entry.name);
+    const files = readdirSync(folder, { withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map((entry) => entry.name);
     return files.filter((file) => readFileSync(join(folder, file)).includes(name));
 }
 
@@ -45,12 +47,17 @@ test("a phone scans the code in the window and lets the PC in", async () => {
     await main.see("Scan with Pexlo on your phone");
     const picture = join(data, "pairing.png");
     await main.picture(picture);
-    const text = execFileSync("zbarimg", ["--quiet", "--raw", "-Sdisable", "-Sqrcode.enable", picture], { encoding: "utf8" }).trim();
+    const text = execFileSync("zbarimg", ["--quiet", "--raw", "-Sdisable", "-Sqrcode.enable", picture], {
+        encoding: "utf8",
+    }).trim();
     const [address, payload] = text.split("#");
     assert.equal(address, `${service.origin}/l`);
     const bytes = Buffer.from(payload, "base64url");
     assert.deepEqual([bytes.length, bytes[0], bytes[1]], [82, 1, 1]);
-    const id = bytes.subarray(2, 18).toString("hex").replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
+    const id = bytes
+        .subarray(2, 18)
+        .toString("hex")
+        .replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
 
     const { token } = service.peer.signIn({ as: "mira", name: "Phone", platform: "ANDROID" });
     const pub = generateKeyPairSync("x25519").publicKey.export({ format: "der", type: "spki" }).subarray(-32).toString("base64");
@@ -94,6 +101,8 @@ function post(token, path, body) {
         request(`${service.origin}/api/v1/desktop${path}`, options, (answer) => {
             answer.resume();
             answer.statusCode < 300 ? resolve() : reject(new Error(`${path}: ${answer.statusCode}`));
-        }).on("error", reject).end(JSON.stringify(body));
+        })
+            .on("error", reject)
+            .end(JSON.stringify(body));
     });
 }

@@ -11,7 +11,8 @@ import { fileURLToPath } from "node:url";
 import { start } from "./driver.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "pexlo-crash-"));
-const pc = join(folder, "pc"), data = join(folder, "home");
+const pc = join(folder, "pc"),
+    data = join(folder, "home");
 let screen, manager, env;
 
 before(async () => {

@@ -73,10 +73,12 @@ export async function start({ pc, data, service, ca, args = [], env = {}, progra
         if (!data) rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
     }
     async function pages() {
-        const labelled = await Promise.all((await browser.pages()).map(async (page) => {
-            const label = await page.evaluate(() => globalThis.pexloNative?.label).catch(() => undefined);
-            return [label ?? page.url(), page];
-        }));
+        const labelled = await Promise.all(
+            (await browser.pages()).map(async (page) => {
+                const label = await page.evaluate(() => globalThis.pexloNative?.label).catch(() => undefined);
+                return [label ?? page.url(), page];
+            }),
+        );
         return new Map(labelled);
     }
 
@@ -95,10 +97,12 @@ export async function start({ pc, data, service, ca, args = [], env = {}, progra
         again: (...more) => run(program, more, environment),
         async stop() {
             if (child.exitCode === null && child.signalCode === null) child.kill("SIGTERM");
-            const code = await within(ended, "Pexlo to end").catch((failure) => {
-                child.kill("SIGKILL");
-                throw failure;
-            }).finally(cleanUp);
+            const code = await within(ended, "Pexlo to end")
+                .catch((failure) => {
+                    child.kill("SIGKILL");
+                    throw failure;
+                })
+                .finally(cleanUp);
             return code;
         },
         async kill() {
@@ -115,18 +119,28 @@ function driveWindow(page) {
         page,
         async invoke(command, args = {}) {
             const [succeeded, value] = await page.evaluate(
-                (command, args) => pexloNative.invoke(command, args).then((value) => [true, value], (text) => [false, text]),
-                command, args);
+                (command, args) =>
+                    pexloNative.invoke(command, args).then(
+                        (value) => [true, value],
+                        (text) => [false, text],
+                    ),
+                command,
+                args,
+            );
             if (!succeeded) throw value;
             return value;
         },
         next(event) {
-            return page.evaluate((event) => new Promise((resolve) => {
-                const stop = pexloNative.listen(event, (payload) => {
-                    stop();
-                    resolve(payload);
-                });
-            }), event);
+            return page.evaluate(
+                (event) =>
+                    new Promise((resolve) => {
+                        const stop = pexloNative.listen(event, (payload) => {
+                            stop();
+                            resolve(payload);
+                        });
+                    }),
+                event,
+            );
         },
         evaluate: (...question) => page.evaluate(...question),
         // "text=Play" is what shows that text or is called so; anything else is a CSS selector.
@@ -136,9 +150,12 @@ function driveWindow(page) {
             // A page that draws itself anew takes the element away between finding and clicking it.
             await until(async () => {
                 const element = await page.waitForSelector(selector, { visible: true, timeout: patience });
-                return element.click().then(() => true, (failure) => {
-                    if (!/detached|not clickable/.test(failure.message)) throw failure;
-                });
+                return element.click().then(
+                    () => true,
+                    (failure) => {
+                        if (!/detached|not clickable/.test(failure.message)) throw failure;
+                    },
+                );
             }, target);
         },
         async type(selector, text) {
@@ -162,12 +179,16 @@ async function connect(port) {
 // The display that is there, or one of its own with a window manager.
 async function openDisplay() {
     if (process.env.DISPLAY) return { name: process.env.DISPLAY, close: async () => {} };
-    const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"],
-        { stdio: ["ignore", "ignore", "ignore", "pipe"] });
-    const number = await within(new Promise((resolve, reject) => {
-        server.on("error", reject);
-        server.stdio[3].on("data", (text) => resolve(String(text).trim()));
-    }), "a display");
+    const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"], {
+        stdio: ["ignore", "ignore", "ignore", "pipe"],
+    });
+    const number = await within(
+        new Promise((resolve, reject) => {
+            server.on("error", reject);
+            server.stdio[3].on("data", (text) => resolve(String(text).trim()));
+        }),
+        "a display",
+    );
     const name = `:${number}`;
     const manager = spawn("openbox", [], { env: { ...process.env, DISPLAY: name }, stdio: "ignore" });
     return {
@@ -175,15 +196,18 @@ async function openDisplay() {
         async close() {
             manager.kill();
             server.kill();
-            await new Promise((resolve) => server.exitCode === null ? server.on("exit", resolve) : resolve());
+            await new Promise((resolve) => (server.exitCode === null ? server.on("exit", resolve) : resolve()));
         },
     };
 }
 
 function run(file, args, env) {
-    return within(new Promise((resolve, reject) => {
-        spawn(file, args, { env, stdio: "ignore" }).on("error", reject).on("exit", resolve);
-    }), "the second start to end");
+    return within(
+        new Promise((resolve, reject) => {
+            spawn(file, args, { env, stdio: "ignore" }).on("error", reject).on("exit", resolve);
+        }),
+        "the second start to end",
+    );
 }
 
 function freePort() {

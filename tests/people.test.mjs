@@ -80,7 +80,11 @@ test("a new face and a new name are shown everywhere", async () => {
 // only take the suggestion; one too many would answer the page behind it.
 async function choose(title, file) {
     const keyboard = (...command) =>
-        execFileSync("xdotool", command, { env: { ...process.env, DISPLAY: pexlo.display }, encoding: "utf8", stdio: "pipe" }).trim();
+        execFileSync("xdotool", command, {
+            env: { ...process.env, DISPLAY: pexlo.display },
+            encoding: "utf8",
+            stdio: "pipe",
+        }).trim();
     const find = ["search", "--onlyvisible", "--name", `^${title}$`];
     const open = () => {
         try {
@@ -99,7 +103,9 @@ async function choose(title, file) {
 
 function download(address) {
     return new Promise((resolve, reject) => {
-        get(address, { ca: readFileSync(service.ca) }, async (answer) => resolve(Buffer.concat(await answer.toArray())))
-            .on("error", reject);
+        get(address, { ca: readFileSync(service.ca) }, async (answer) => resolve(Buffer.concat(await answer.toArray()))).on(
+            "error",
+            reject,
+        );
     });
 }

@@ -44,21 +44,28 @@ async function desktop(...command) {
 // The page is gone before it could hear the answer.
 const closeMain = () => main.invoke("window_control", { action: "close" }).catch(() => {});
 const inFront = () => desktop("xdotool", "getactivewindow", "getwindowname").catch(() => "");
-const areOpen = (...labels) => until(async () => {
-    const open = await pexlo.windows();
-    return open.length === labels.length && labels.every((label) => open.includes(label));
-}, `the windows ${labels.join(", ") || "to be gone"}`);
+const areOpen = (...labels) =>
+    until(
+        async () => {
+            const open = await pexlo.windows();
+            return open.length === labels.length && labels.every((label) => open.includes(label));
+        },
+        `the windows ${labels.join(", ") || "to be gone"}`,
+    );
 // What the X server shows of the program, whatever the program itself thinks.
 async function shown() {
     const tree = await desktop("xwininfo", "-root", "-tree");
-    const ids = tree.split("\n").filter((line) => /\("pexlo" "Pexlo"\)/.test(line)).map((line) => line.trim().split(" ")[0]);
+    const ids = tree
+        .split("\n")
+        .filter((line) => /\("pexlo" "Pexlo"\)/.test(line))
+        .map((line) => line.trim().split(" ")[0]);
     const states = await Promise.all(ids.map((id) => desktop("xwininfo", "-id", id).catch(() => "")));
     return states.filter((state) => state.includes("IsViewable")).length;
 }
 
 test("a note appears above a game that fills the screen, and the game keeps the keyboard", async () => {
     const game = open(join(folder, "Drumlin"), ["--full-screen"]);
-    await until(async () => await inFront() === "Drumlin", "the game in front");
+    await until(async () => (await inFront()) === "Drumlin", "the game in front");
     await main.invoke("notification_test", { kind: "friend" });
     const note = await pexlo.window("toast");
     await note.see("Hades II");
@@ -80,36 +87,51 @@ test("two messages at once share one note, and nothing of it stays behind", asyn
     await areOpen("main", "message-toast");
     assert.equal(await shown(), 2);
     await areOpen("main");
-    await until(async () => await shown() === 1, "the note to be gone from the screen");
+    await until(async () => (await shown()) === 1, "the note to be gone from the screen");
 });
 
 test("a page reaches its service's pictures, and sends nothing anywhere", async () => {
-    const [picture, foreign, request] = await main.evaluate((origin) => Promise.all([
-        ...[`${origin}/pictures/covers/drumlin`, "http://127.0.0.1:9/plain.png"].map((address) => new Promise((resolve) => {
-            const image = new Image();
-            image.onload = () => resolve("shown");
-            image.onerror = () => resolve("refused");
-            image.src = address;
-        })),
-        new Promise((resolve) => {
-            const request = new XMLHttpRequest();
-            request.onload = () => resolve("sent");
-            request.onerror = () => resolve("refused");
-            request.open("GET", `${origin}/link`);
-            request.send();
-        }),
-    ]), service.origin);
+    const [picture, foreign, request] = await main.evaluate(
+        (origin) =>
+            Promise.all([
+                ...[`${origin}/pictures/covers/drumlin`, "http://127.0.0.1:9/plain.png"].map(
+                    (address) =>
+                        new Promise((resolve) => {
+                            const image = new Image();
+                            image.onload = () => resolve("shown");
+                            image.onerror = () => resolve("refused");
+                            image.src = address;
+                        }),
+                ),
+                new Promise((resolve) => {
+                    const request = new XMLHttpRequest();
+                    request.onload = () => resolve("sent");
+                    request.onerror = () => resolve("refused");
+                    request.open("GET", `${origin}/link`);
+                    request.send();
+                }),
+            ]),
+        service.origin,
+    );
     assert.deepEqual([picture, foreign, request], ["shown", "refused", "refused"]);
 });
 
 test("links lead to the person's browser, and nowhere else", async () => {
     await main.evaluate(() => {
         const links = ["https://example.org/a?b#c", "file:///etc/passwd", "mailto:kora@example.org"];
-        document.body.replaceChildren(...links.map((address, i) => Object.assign(document.createElement("a"),
-            { href: address, target: i ? "" : "_blank", id: `link${i}`, textContent: address })));
+        document.body.replaceChildren(
+            ...links.map((address, i) =>
+                Object.assign(document.createElement("a"), {
+                    href: address,
+                    target: i ? "" : "_blank",
+                    id: `link${i}`,
+                    textContent: address,
+                }),
+            ),
+        );
     });
     for (const i of [0, 1, 2]) await main.click(`#link${i}`);
-    const opened = () => existsSync(`${folder}/opened`) ? readFileSync(`${folder}/opened`, "utf8").trim().split("\n") : [];
+    const opened = () => (existsSync(`${folder}/opened`) ? readFileSync(`${folder}/opened`, "utf8").trim().split("\n") : []);
     await until(() => opened().length >= 2, "the browser");
     assert.deepEqual(opened().sort(), ["https://example.org/a?b#c", "mailto:kora@example.org"]);
     assert.match(await main.evaluate("location.href"), /^pexlo-app:/);
@@ -124,18 +146,23 @@ test("a page whose process dies comes back, and gets no answer that was meant fo
     await crashed;
     main = await pexlo.window("main");
     assert.equal((await main.invoke("app_state")).paired, false);
-    assert.ok(Math.abs(await lastNumber() - before) > 1000, "its calls are numbered from elsewhere");
+    assert.ok(Math.abs((await lastNumber()) - before) > 1000, "its calls are numbered from elsewhere");
 });
 
 test("the edges and the title bar of a window without a frame follow the mouse", async () => {
     const id = (await desktop("xdotool", "search", "--onlyvisible", "--name", "^Pexlo$")).split("\n").at(-1);
-    const place = async () => Object.fromEntries((await desktop("xdotool", "getwindowgeometry", "--shell", id)).split("\n")
-        .map((line) => line.split("=")).map(([name, value]) => [name, Number(value)]));
+    const place = async () =>
+        Object.fromEntries(
+            (await desktop("xdotool", "getwindowgeometry", "--shell", id))
+                .split("\n")
+                .map((line) => line.split("="))
+                .map(([name, value]) => [name, Number(value)]),
+        );
     const drag = async (x, y, dx, dy) => {
         await desktop("xdotool", "mousemove", `${x}`, `${y}`, "mousedown", "1");
         // The window manager takes the mouse over once the program asked it to.
         for (let step = 1; step <= 10; step++)
-            await desktop("xdotool", "mousemove", `${x + dx * step / 10}`, `${y + dy * step / 10}`, "sleep", "0.02");
+            await desktop("xdotool", "mousemove", `${x + (dx * step) / 10}`, `${y + (dy * step) / 10}`, "sleep", "0.02");
         await desktop("xdotool", "mouseup", "1");
     };
     const before = await place();
@@ -154,17 +181,19 @@ test("a page with voice in it goes on behind its closed window", async () => {
     assert.equal(await seen, false);
     assert.equal(await state(), "visible");
     await main.invoke("window_keep_alive", { on: false });
-    await until(async () => await state() === "hidden", "the page to rest");
+    await until(async () => (await state()) === "hidden", "the page to rest");
     await pexlo.again();
-    await until(async () => await state() === "visible", "the page to wake");
+    await until(async () => (await state()) === "visible", "the page to wake");
 });
 
 test("a closed window leaves the program in the tray, from where it comes back", async () => {
     open("trayer", ["--edge", "bottom", "--height", "32"]);
     const icon = await until(async () => {
         const tree = await desktop("xwininfo", "-root", "-tree");
-        return tree.split("\n").find((line) => /"panel"|trayer/.test(line)) &&
-            tree.match(/^ +(0x\w+) .*\("pexlo" "Pexlo"\) +(?:32x32|\d\dx\d\d)\+/m)?.[1];
+        return (
+            tree.split("\n").find((line) => /"panel"|trayer/.test(line)) &&
+            tree.match(/^ +(0x\w+) .*\("pexlo" "Pexlo"\) +(?:32x32|\d\dx\d\d)\+/m)?.[1]
+        );
     }, "the icon in the tray");
     await closeMain();
     await areOpen();

@@ -24,34 +24,47 @@ test("the page calls a command and hears of the change", async () => {
 
 test("a refusal reaches the page as its text", async () => {
     await assert.rejects(main.invoke("call_answer"), (text) => text === "Command call_answer not allowed by ACL");
-    await assert.rejects(main.invoke("settings_set"), (text) =>
-        text === "invalid args `settings` for command `settings_set`: command settings_set missing required key settings");
+    await assert.rejects(
+        main.invoke("settings_set"),
+        (text) =>
+            text === "invalid args `settings` for command `settings_set`: command settings_set missing required key settings",
+    );
 });
 
 test("the page runs under its policy, with its own storage and a frozen prototype", async () => {
     assert.equal(await main.evaluate("Object.isFrozen(Object.prototype)"), true);
-    const foreign = await main.evaluate(() => new Promise((resolve) => {
-        const script = document.createElement("script");
-        document.addEventListener("securitypolicyviolation", (event) => resolve(event.effectiveDirective));
-        script.src = "https://127.0.0.1:9/foreign.js";
-        document.head.append(script);
-    }));
+    const foreign = await main.evaluate(
+        () =>
+            new Promise((resolve) => {
+                const script = document.createElement("script");
+                document.addEventListener("securitypolicyviolation", (event) => resolve(event.effectiveDirective));
+                script.src = "https://127.0.0.1:9/foreign.js";
+                document.head.append(script);
+            }),
+    );
     assert.match(foreign, /^script-src/);
     assert.equal(await main.evaluate("localStorage.setItem('x', '1'), localStorage.getItem('x')"), "1");
 });
 
 test("the program carries its whole page, and its policy names every script", async () => {
     const policy = await main.evaluate(() => document.querySelector("meta[http-equiv]").content);
-    const allowed = policy.split("; ").find((rule) => rule.startsWith("script-src")).split(" ");
+    const allowed = policy
+        .split("; ")
+        .find((rule) => rule.startsWith("script-src"))
+        .split(" ");
     const engine = await main.page.createCDPSession();
     await engine.send("Page.enable");
-    const { frameTree: { frame, resources } } = await engine.send("Page.getResourceTree");
+    const {
+        frameTree: { frame, resources },
+    } = await engine.send("Page.getResourceTree");
     const scripts = resources.filter(({ type }) => type === "Script").map(({ url }) => url);
     assert.ok(scripts.length > 1);
     for (const url of scripts) {
         assert.match(url, /^pexlo-app:\/\/pexlo\/assets\/[\w.-]+-[\w-]{8}\.js$/);
         const { content, base64Encoded } = await engine.send("Page.getResourceContent", { frameId: frame.id, url });
-        const digest = createHash("sha256").update(content, base64Encoded ? "base64" : "utf8").digest("base64");
+        const digest = createHash("sha256")
+            .update(content, base64Encoded ? "base64" : "utf8")
+            .digest("base64");
         assert.ok(allowed.includes(`'sha256-${digest}'`), url);
     }
 });

@@ -63,10 +63,21 @@ Echo Tannery | 2022 | Horror, Puzzle | dark puzzles story | scary | Odd Furrow |
 Feral Clockwork | 2023 | Action, Role-playing | reflex build speed | grind hard | Rustle | Tame wind-up beasts, and be home before they run down.
 Grain of Thunder | 2024 | Role-playing, Action | long explore together | long crowd | Cathedral Engine | A storm was stolen. The farms would like it back.`;
 
-export const games = lines.trim().split("\n").map((line) => {
-    const [title, year, genres, traits, risks, studio, summary] = line.split("|").map((part) => part.trim());
-    return { title, year: Number(year), genres: genres.split(", "), traits: traits.split(" "), risks: risks.split(" "), studio, summary };
-});
+export const games = lines
+    .trim()
+    .split("\n")
+    .map((line) => {
+        const [title, year, genres, traits, risks, studio, summary] = line.split("|").map((part) => part.trim());
+        return {
+            title,
+            year: Number(year),
+            genres: genres.split(", "),
+            traits: traits.split(" "),
+            risks: risks.split(" "),
+            studio,
+            summary,
+        };
+    });
 
 /** What a taste is made of: in which group a trait stands, and how a person would say it. */
 export const traitWords = {

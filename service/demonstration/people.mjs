@@ -18,10 +18,13 @@ wren | Wren Castellane | humour cosy together | hard | Here for the bakery.
 darius | Darius Feld | long story tactics | crowd grind | Has opinions about inventory screens.
 stranger_42 | Pim van Dorp | reflex together | slow | New here!`;
 
-export const people = lines.trim().split("\n").map((line) => {
-    const [username, displayName, likes, dislikes, bio] = line.split("|").map((part) => part.trim());
-    return { username, displayName, likes: likes.split(" "), dislikes: dislikes.split(" "), bio };
-});
+export const people = lines
+    .trim()
+    .split("\n")
+    .map((line) => {
+        const [username, displayName, likes, dislikes, bio] = line.split("|").map((part) => part.trim());
+        return { username, displayName, likes: likes.split(" "), dislikes: dislikes.split(" "), bio };
+    });
 
 /** He follows Mira without being followed back: his messages arrive as a request. */
 export const stranger = "stranger_42";
@@ -40,9 +43,12 @@ export const playing = [
 export const online = ["elodie", "yuki", "lupe"];
 
 export const reviews = [
-    "I came for the harbour and stayed for the gossip.", "Lost a whole weekend and would like it back, so that I can lose it again.",
-    "The middle drags. The last hour forgives everything.", "Play it with headphones. Then play it without, to be sure.",
-    "Funnier than it has any right to be.", "I have questions, and the game has better ones.",
+    "I came for the harbour and stayed for the gossip.",
+    "Lost a whole weekend and would like it back, so that I can lose it again.",
+    "The middle drags. The last hour forgives everything.",
+    "Play it with headphones. Then play it without, to be sure.",
+    "Funnier than it has any right to be.",
+    "I have questions, and the game has better ones.",
 ];
 
 /** What waits behind Mira's bell: minutes ago, type, who, which game, and what else. */
@@ -93,7 +99,15 @@ export const talks = {
 
 /** What friends answer while nobody is signed in as them. */
 export const answers = [
-    "Ha! Tell me more", "Give me five minutes, I am nearly at a save point", "Yes. Always yes", "I was about to ask you the same thing",
-    "Only if you bring the lantern this time", "That is what the frogs said", "Deal", "Wait, which ending did you get?",
-    "On my way", "You are going to love the next part", "I have no idea, and I have played it twice",
+    "Ha! Tell me more",
+    "Give me five minutes, I am nearly at a save point",
+    "Yes. Always yes",
+    "I was about to ask you the same thing",
+    "Only if you bring the lantern this time",
+    "That is what the frogs said",
+    "Deal",
+    "Wait, which ending did you get?",
+    "On my way",
+    "You are going to love the next part",
+    "I have no idea, and I have played it twice",
 ];

@@ -10,13 +10,16 @@ const web = fileURLToPath(new URL("../../web", import.meta.url));
 const dist = process.env.DIST ?? `${web}/dist`;
 
 export async function measure() {
-    if (!process.env.DIST) execFileSync("npm", ["run", "--silent", "build", "--", "--logLevel", "error"], { cwd: web, stdio: "inherit" });
+    if (!process.env.DIST)
+        execFileSync("npm", ["run", "--silent", "build", "--", "--logLevel", "error"], { cwd: web, stdio: "inherit" });
     const { startBrowser } = await import("../../web/scripts/browser.mjs");
     const browser = await startBrowser();
     try {
         const page = await browser.open("?demo=huge", [1600, 1000]);
         await page.getByRole("list", { name: "Downloaded" }).getByRole("button").first().waitFor();
-        const loaded = await page.evaluate(() => performance.getEntriesByType("resource").map(({ name }) => new URL(name).pathname));
+        const loaded = await page.evaluate(() =>
+            performance.getEntriesByType("resource").map(({ name }) => new URL(name).pathname),
+        );
         const scripts = loaded.filter((path) => path.endsWith(".js") && !path.includes("/demo-"));
         const compressed = scripts.reduce((sum, path) => sum + gzipSync(readFileSync(dist + path)).length, 0);
         await page.waitForTimeout(3000); // what comes while nobody waits for it
@@ -28,7 +31,13 @@ export async function measure() {
             { name: "page: scripts of the first load, compressed", value: compressed / 1000, unit: "kB", limit: "300 kB" },
             { name: "page: opening the friends", value: friends, unit: "ms", limit: "100 ms" },
             { name: "page: opening a library of 5,000 games", value: library, unit: "ms", limit: "100 ms" },
-            { name: "page: longest frame while it scrolls", value: frames.at(-1), unit: "ms", limit: "32 ms", note: `median ${frames[frames.length >> 1].toFixed(1)} ms` },
+            {
+                name: "page: longest frame while it scrolls",
+                value: frames.at(-1),
+                unit: "ms",
+                limit: "32 ms",
+                note: `median ${frames[frames.length >> 1].toFixed(1)} ms`,
+            },
         ];
     } finally {
         await browser.close();
@@ -42,11 +51,16 @@ async function openings(page, name) {
     for (let round = 0; round < 3; round++) {
         await place(/Settings/).click();
         await page.waitForTimeout(300);
-        times.push(await place(name).evaluate((button) => new Promise((resolve) => {
-            const start = performance.now();
-            button.click();
-            requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - start)));
-        })));
+        times.push(
+            await place(name).evaluate(
+                (button) =>
+                    new Promise((resolve) => {
+                        const start = performance.now();
+                        button.click();
+                        requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - start)));
+                    }),
+            ),
+        );
         await page.waitForTimeout(300);
     }
     return Math.min(...times);

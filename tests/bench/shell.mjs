@@ -31,15 +31,21 @@ function resident(pid) {
 
 // Milliseconds that a process and those below it have used.
 function processorTime(pid) {
-    const processes = readdirSync("/proc").filter((name) => /^\d+$/.test(name)).flatMap((name) => {
-        try {
-            const facts = readFileSync(`/proc/${name}/stat`, "utf8").replace(/^.*\) /, "").split(" ");
-            return [{ pid: Number(name), parent: Number(facts[1]), ticks: Number(facts[11]) + Number(facts[12]) }];
-        } catch {
-            return []; // it has just ended
-        }
-    });
-    const of = (pid) => processes.filter(({ parent }) => parent === pid).reduce((sum, child) => sum + of(child.pid),
-        processes.find((process) => process.pid === pid)?.ticks ?? 0);
+    const processes = readdirSync("/proc")
+        .filter((name) => /^\d+$/.test(name))
+        .flatMap((name) => {
+            try {
+                const facts = readFileSync(`/proc/${name}/stat`, "utf8")
+                    .replace(/^.*\) /, "")
+                    .split(" ");
+                return [{ pid: Number(name), parent: Number(facts[1]), ticks: Number(facts[11]) + Number(facts[12]) }];
+            } catch {
+                return []; // it has just ended
+            }
+        });
+    const of = (pid) =>
+        processes
+            .filter(({ parent }) => parent === pid)
+            .reduce((sum, child) => sum + of(child.pid), processes.find((process) => process.pid === pid)?.ticks ?? 0);
     return of(pid) * 10;
 }

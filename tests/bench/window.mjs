@@ -33,8 +33,13 @@ export async function measure() {
         return [
             { name: "a call from the page and its answer, median", value: call, unit: "ms", limit: "1 ms" },
             { name: "a call and the event that it causes, median", value: event, unit: "ms", limit: "1 ms for the event" },
-            { name: "from start to the painted main window", value: own, unit: "ms",
-              limit: `${Math.round(bare * 1.3)} ms`, note: `1.3 times a bare window's ${Math.round(bare)} ms` },
+            {
+                name: "from start to the painted main window",
+                value: own,
+                unit: "ms",
+                limit: `${Math.round(bare * 1.3)} ms`,
+                note: `1.3 times a bare window's ${Math.round(bare)} ms`,
+            },
         ];
     } finally {
         await pexlo.stop();
@@ -43,7 +48,8 @@ export async function measure() {
 
 // Side by side and in turns, the median of each.
 async function compareStarts() {
-    const own = [], bare = [];
+    const own = [],
+        bare = [];
     for (let i = 0; i < 7; i++) {
         own.push(await timeToPaint());
         bare.push(await timeToPaint(process.env.PEXLO_BARE_WINDOW));
@@ -55,14 +61,17 @@ async function timeToPaint(program) {
     const started = await start({ program });
     try {
         const page = await started.anyPage();
-        const painted = await page.evaluate(() => new Promise((resolve) => {
-            const look = () => {
-                const [paint] = performance.getEntriesByName("first-contentful-paint");
-                if (paint) resolve(performance.timeOrigin + paint.startTime);
-                else setTimeout(look, 10);
-            };
-            look();
-        }));
+        const painted = await page.evaluate(
+            () =>
+                new Promise((resolve) => {
+                    const look = () => {
+                        const [paint] = performance.getEntriesByName("first-contentful-paint");
+                        if (paint) resolve(performance.timeOrigin + paint.startTime);
+                        else setTimeout(look, 10);
+                    };
+                    look();
+                }),
+        );
         return painted - started.launchedAt;
     } finally {
         await started.kill();

@@ -37,7 +37,10 @@ export const gog = [
     { id: 1207650044, name: "Nightferry Soundtrack", dependsOn: 1207650033 },
 ];
 
-export const ubisoft = [{ id: 5110, name: "Rustbound Riders" }, { id: 5220, name: "Harrow Peak" }];
+export const ubisoft = [
+    { id: 5110, name: "Rustbound Riders" },
+    { id: 5220, name: "Harrow Peak" },
+];
 export const ea = [{ name: "Juniper Protocol" }, { name: "Inkfathom" }];
 export const riot = [
     { product: "lion.live", name: "2XKO", exe: "2XKO-Win64-Shipping.exe" },

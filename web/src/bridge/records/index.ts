@@ -7,7 +7,7 @@ export type * from "./chat";
 export type * from "./friends";
 export type * from "./taste";
 export type * from "./vault";
-export type * from "./secrecy";
+export type * from "./e2e";
 export type * from "./clips";
 export type * from "./link";
 export type * from "./shop";

@@ -1,13 +1,13 @@
 const found = (page) => page.waitForSelector(".about dl");
 const goOn = (page) => page.click("text=Continue");
 
-async function toAddOns(page) {
+async function toModules(page) {
     await goOn(page);
     await page.waitForSelector("text=Add what you will use");
 }
 
 async function toReady(page) {
-    await toAddOns(page);
+    await toModules(page);
     await goOn(page);
     await page.waitForSelector("text=Almost there");
 }
@@ -21,7 +21,7 @@ export const pictures = [
     { name: "onboarding-looking", address: "?demo=new" },
     { name: "onboarding-games", address: "?demo=new", show: found },
     { name: "onboarding-games-unlinked", address: "?demo=new&accounts=none", show: found },
-    { name: "onboarding-addons", address: "?demo=new", show: toAddOns },
+    { name: "onboarding-modules", address: "?demo=new", show: toModules },
     { name: "onboarding-ready", address: "?demo=new", show: toReady },
     { name: "onboarding-starting", address: "?demo=new", show: starting },
 ];

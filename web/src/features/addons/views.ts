@@ -1,3 +1,0 @@
-import type { View } from "@/start/views";
-
-export const views: View[] = [{ name: "modules", title: "Add-ons", load: () => import("./AddOnsView.vue") }];

@@ -1,0 +1,3 @@
+import type { View } from "@/start/views";
+
+export const views: View[] = [{ name: "modules", title: "Add-ons", load: () => import("./ModulesView.vue") }];
