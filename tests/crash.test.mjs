@@ -1,36 +1,32 @@
 // A game goes on while Pexlo is killed and started again: nothing of the play is lost.
 
 import assert from "node:assert/strict";
-import { execFileSync, spawn } from "node:child_process";
+import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
 
-import { start } from "./driver.mjs";
+import { openDesk, start } from "./driver.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "pexlo-crash-"));
 const pc = join(folder, "pc"),
     data = join(folder, "home");
-let screen, manager, env;
+let desk;
 
 before(async () => {
     execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [pc]);
     // The game's window must outlive the program that the driver starts and ends.
-    screen = spawn("Xvfb", ["-displayfd", "3", "-nolisten", "tcp"], { stdio: ["ignore", "ignore", "ignore", "pipe"] });
-    const number = await new Promise((resolve) => screen.stdio[3].once("data", resolve));
-    env = { DISPLAY: `:${String(number).trim()}` };
-    manager = spawn("openbox", { env: { ...process.env, ...env }, stdio: "ignore" });
+    desk = await openDesk();
 });
-after(() => {
-    manager?.kill();
-    screen?.kill();
+after(async () => {
+    await desk?.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
 });
 
 test("a killed Pexlo goes on with the game that was being played", async () => {
-    let pexlo = await start({ pc, data, env });
+    let pexlo = await start({ pc, data, desk });
     let main = await pexlo.window("main");
     const key = await nextGame(main);
     const shown = playing(main);
@@ -39,7 +35,7 @@ test("a killed Pexlo goes on with the game that was being played", async () => {
     assert.equal(before.key, key);
     await pexlo.kill();
 
-    pexlo = await start({ pc, data, env });
+    pexlo = await start({ pc, data, desk });
     main = await pexlo.window("main");
     assert.deepEqual(await playing(main), before);
     await main.invoke("stop_game", { key });

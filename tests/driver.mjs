@@ -1,7 +1,7 @@
 // Drives the real program from outside, as its user and its page would:
 //
 //     import { start } from "./driver.mjs";
-//     const pexlo = await start({ pc, data, service, ca, args, env });   // every one optional
+//     const pexlo = await start({ desk, pc, data, service, ca, args, env }); // every one optional
 //     const main = await pexlo.window("main");         // waits for the window with that label
 //     await main.invoke("app_state");                  // resolves with the answer, rejects with the text
 //     const changed = main.next("library:changed");    // the next such event's payload; listens at once
@@ -10,7 +10,7 @@
 //     await pexlo.again("--quit");                     // a second start with these arguments
 //     await pexlo.stop();  await pexlo.kill();         // a clean end; kill -9
 //
-// The program gets a home, a display (where there is none) and a data folder of its own. `data` keeps the home
+// The program gets a home, a plain desk (desk.mjs; with the display that is there, if any) and a data folder of its own. `data` keeps the home
 // between two starts; without it everything is gone afterwards.
 
 import { spawn } from "node:child_process";
@@ -22,24 +22,24 @@ import { fileURLToPath } from "node:url";
 
 import puppeteer from "puppeteer-core";
 
-const built = process.env.PEXLO_PROGRAM ?? fileURLToPath(new URL("../build/pexlo", import.meta.url));
-const patience = 60_000; // of what never comes; a busy machine needs some
+import { homeIn, openDesk } from "./desk.mjs";
+import { patience, until, within } from "./waiting.mjs";
 
-export async function start({ pc, data, service, ca, args = [], env = {}, program = built } = {}) {
+export { openDesk, until };
+
+const built = process.env.PEXLO_PROGRAM ?? fileURLToPath(new URL("../build/pexlo", import.meta.url));
+
+export async function start({ desk, pc, data, service, ca, args = [], env = {}, program = built } = {}) {
     const home = data ?? mkdtempSync(join(tmpdir(), "pexlo-home-"));
     const runtime = join(home, "runtime");
     mkdirSync(runtime, { recursive: true, mode: 0o700 });
-    const display = await openDisplay();
+    const ownDesk = desk ? null : await openDesk({ display: env.DISPLAY ?? process.env.DISPLAY });
+    desk ??= ownDesk;
     const port = await freePort();
     const environment = {
         ...process.env,
-        DISPLAY: display.name,
-        HOME: home,
-        XDG_DATA_HOME: join(home, "data"),
-        XDG_CONFIG_HOME: join(home, "config"),
-        XDG_CACHE_HOME: join(home, "cache"),
-        XDG_RUNTIME_DIR: runtime,
-        DBUS_SESSION_BUS_ADDRESS: "disabled:",
+        ...homeIn(home),
+        ...desk.session,
         QTWEBENGINE_REMOTE_DEBUGGING: `127.0.0.1:${port}`,
         ...(pc && { PEXLO_PC: pc }),
         ...(service && { PEXLO_SERVICE: service.origin ?? service }),
@@ -69,23 +69,25 @@ export async function start({ pc, data, service, ca, args = [], env = {}, progra
 
     async function cleanUp() {
         await browser?.disconnect();
-        await display.close();
+        await ownDesk?.close();
         if (!data) rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
     }
+    // A window that comes or goes this very moment is not listed.
     async function pages() {
-        const labelled = await Promise.all(
-            (await browser.pages()).map(async (page) => {
-                const label = await page.evaluate(() => globalThis.pexloNative?.label).catch(() => undefined);
-                return [label ?? page.url(), page];
-            }),
-        );
-        return new Map(labelled);
+        const labelled = async (target) => {
+            const page = await target.page();
+            const label = await page.evaluate(() => globalThis.pexloNative?.label).catch(() => undefined);
+            return page.isClosed() ? [] : [[label ?? page.url(), page]];
+        };
+        const targets = browser.targets().filter((target) => target.type() === "page");
+        return new Map((await Promise.all(targets.map((target) => labelled(target).catch(() => [])))).flat());
     }
 
     return {
         pid: child.pid,
         port,
-        display: display.name,
+        desk,
+        display: desk.display,
         home,
         launchedAt,
         ended,
@@ -176,31 +178,6 @@ async function connect(port) {
     }, "the program's pages");
 }
 
-// The display that is there, or one of its own with a window manager.
-async function openDisplay() {
-    if (process.env.DISPLAY) return { name: process.env.DISPLAY, close: async () => {} };
-    const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"], {
-        stdio: ["ignore", "ignore", "ignore", "pipe"],
-    });
-    const number = await within(
-        new Promise((resolve, reject) => {
-            server.on("error", reject);
-            server.stdio[3].on("data", (text) => resolve(String(text).trim()));
-        }),
-        "a display",
-    );
-    const name = `:${number}`;
-    const manager = spawn("openbox", [], { env: { ...process.env, DISPLAY: name }, stdio: "ignore" });
-    return {
-        name,
-        async close() {
-            manager.kill();
-            server.kill();
-            await new Promise((resolve) => (server.exitCode === null ? server.on("exit", resolve) : resolve()));
-        },
-    };
-}
-
 function run(file, args, env) {
     return within(
         new Promise((resolve, reject) => {
@@ -217,23 +194,4 @@ function freePort() {
             server.close(() => resolve(port));
         });
     });
-}
-
-// Asks again until there is an answer.
-export async function until(question, what = "what was awaited") {
-    const end = Date.now() + patience;
-    for (;;) {
-        const answer = await question();
-        if (answer) return answer;
-        if (Date.now() > end) throw new Error(`Waited ${patience / 1000} s for ${what}.`);
-        await new Promise((resolve) => setTimeout(resolve, 20));
-    }
-}
-
-function within(promise, what) {
-    let timer;
-    const late = new Promise((_, reject) => {
-        timer = setTimeout(() => reject(new Error(`Waited ${patience / 1000} s for ${what}.`)), patience);
-    });
-    return Promise.race([promise, late]).finally(() => clearTimeout(timer));
 }

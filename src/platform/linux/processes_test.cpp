@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <csignal>
 
+#include <thread>
+
 #include <gmock/gmock.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -45,6 +47,10 @@ protected:
         EXPECT_EQ(posix_spawn(&child, program.c_str(), &actions, nullptr, arguments, environment.data()), 0);
         posix_spawn_file_actions_destroy(&actions);
         children.push_back(child);
+        // The call returns before the new program's command line and environment can be read.
+        auto told = Path("/proc") / std::to_string(child) / "cmdline";
+        while (child && !read_file(told).value_or("").starts_with(called))
+            std::this_thread::yield();
         return static_cast<ProcessId>(child);
     }
     std::optional<std::string> listed_name(ProcessId process)

@@ -1,0 +1,148 @@
+// A whole desk for one test: a display with a window manager, and on request a sound server, a session bus, a keyring
+// and a compositor. Nothing of it touches the person's own, and nothing is left afterwards.
+//
+//     const desk = await openDesk({ sound: true, keyring: true, size: "640x360" });
+//     const pexlo = await start({ desk });                  // the driver's
+//     await desk.run("xdotool", ["key", "F8"]);             // a program at this desk; gives what it printed
+//     const game = desk.spawn("xev");                       // one that stays; it ends with the desk
+//     await desk.picture("screen.png");
+//     await desk.close();
+//
+// Sound: programs play to the sink "speakers" (listen at "speakers.monitor"); what is played to the sink "room" is what
+// the source "microphone" hears.
+
+import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+
+import { until, within } from "./waiting.mjs";
+
+/** `display` names one that is there already, with its window manager. */
+export async function openDesk({ size = "1600x1000", display, sound, keyring, bus = keyring, compositor } = {}) {
+    const folder = mkdtempSync(join(tmpdir(), "pexlo-desk-"));
+    const runtime = join(folder, "runtime");
+    mkdirSync(runtime, { mode: 0o700 });
+    const children = [];
+
+    const desk = {
+        folder,
+        display,
+        // What a program needs to find this desk, and no other.
+        session: {
+            DISPLAY: display,
+            WAYLAND_DISPLAY: undefined,
+            PULSE_SERVER: `unix:${runtime}/pulse/native`,
+            DBUS_SESSION_BUS_ADDRESS: bus ? `unix:path=${runtime}/bus` : "disabled:",
+        },
+        get env() {
+            return { ...process.env, ...homeIn(folder), ...desk.session };
+        },
+        async run(file, args = [], { env, input, ...options } = {}) {
+            const running = promisify(execFile)(file, args, { maxBuffer: 1 << 28, ...options, env: { ...desk.env, ...env } });
+            running.child.stdin.on("error", () => {}).end(input);
+            return (await running).stdout;
+        },
+        spawn(file, args = [], { env, ...options } = {}) {
+            // In a group of its own, so that what it starts ends with it; and it does not outlive a test that is killed.
+            const child = spawn("setpriv", ["--pdeathsig", "TERM", file, ...args], {
+                stdio: "ignore",
+                detached: true,
+                ...options,
+                env: { ...desk.env, ...env },
+            });
+            children.push(child);
+            return child;
+        },
+        picture: (file) => desk.run("import", ["-window", "root", file]),
+        async close() {
+            for (const child of children.splice(0).reverse()) await end(child);
+            rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+        },
+    };
+
+    try {
+        if (!display) await openDisplay(desk, size);
+        if (compositor) desk.spawn("xcompmgr");
+        if (bus) await openBus(desk);
+        if (keyring) await openKeyring(desk);
+        if (sound) await openSound(desk);
+    } catch (failure) {
+        await desk.close();
+        throw failure;
+    }
+    return desk;
+}
+
+/** The variables that make a folder somebody's home. */
+export const homeIn = (folder) => ({
+    HOME: folder,
+    XDG_DATA_HOME: join(folder, "data"),
+    XDG_CONFIG_HOME: join(folder, "config"),
+    XDG_CACHE_HOME: join(folder, "cache"),
+    XDG_RUNTIME_DIR: join(folder, "runtime"),
+});
+
+async function openDisplay(desk, size) {
+    const server = desk.spawn("Xvfb", ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp", "-noreset"], {
+        stdio: ["ignore", "ignore", "ignore", "pipe"],
+    });
+    const [number] = await within(once(server.stdio[3], "data"), "a display");
+    desk.display = desk.session.DISPLAY = `:${String(number).trim()}`;
+    desk.spawn("openbox");
+    await answers(desk, "xprop", ["-root", "_NET_SUPPORTING_WM_CHECK"], /window id/, "the window manager");
+}
+
+async function openBus(desk) {
+    const address = desk.session.DBUS_SESSION_BUS_ADDRESS;
+    const daemon = desk.spawn("dbus-daemon", ["--session", "--nofork", `--address=${address}`, "--print-address=3"], {
+        stdio: ["ignore", "ignore", "ignore", "pipe"],
+    });
+    await within(once(daemon.stdio[3], "data"), "the session bus");
+}
+
+// Unlocked, as the system opens it for whoever signs in.
+async function openKeyring(desk) {
+    desk.spawn("gnome-keyring-daemon", ["--foreground", "--unlock", "--components=secrets"], {
+        stdio: ["pipe", "ignore", "ignore"],
+    }).stdin.end("secret");
+    const question = ["--print-reply", "--dest=org.freedesktop.DBus", "/", "org.freedesktop.DBus.ListNames"];
+    await answers(desk, "dbus-send", ["--session", ...question], /org\.freedesktop\.secrets/, "the keyring");
+}
+
+async function openSound(desk) {
+    const modules = [
+        "module-null-sink sink_name=speakers rate=48000 norewinds=1",
+        "module-null-sink sink_name=room rate=48000 norewinds=1",
+        // The page's engine takes no monitor for a microphone.
+        "module-remap-source master=room.monitor source_name=microphone source_properties=device.description=Microphone",
+        "module-native-protocol-unix auth-anonymous=1",
+    ];
+    desk.spawn("pulseaudio", ["-n", "--daemonize=no", "--exit-idle-time=-1", ...modules.flatMap((module) => ["-L", module])], {
+        env: { DISPLAY: undefined, DBUS_SESSION_BUS_ADDRESS: "disabled:" },
+    });
+    await answers(desk, "pactl", ["list", "short", "sources"], /microphone/, "the sound server");
+    await desk.run("pactl", ["set-default-sink", "speakers"]);
+    await desk.run("pactl", ["set-default-source", "microphone"]);
+}
+
+const answers = (desk, file, args, wanted, what) =>
+    until(async () => wanted.test(await desk.run(file, args).catch(() => "")), what);
+
+async function end(child) {
+    const signal = (name) => {
+        try {
+            process.kill(-child.pid, name);
+        } catch {
+            // Nobody is left in its group.
+        }
+    };
+    const gone = child.exitCode === null && child.signalCode === null ? once(child, "exit") : null;
+    signal("SIGTERM");
+    const stubborn = setTimeout(signal, 3000, "SIGKILL");
+    await gone;
+    clearTimeout(stubborn);
+    signal("SIGKILL");
+}
