@@ -8,7 +8,8 @@
 
 namespace pexlo {
 
-// Sounds come in pieces of their own sizes, so each is waited for; but only briefly, since one may have paused.
+// Sounds come in pieces of their own sizes, so each is waited for; but only briefly, since one may have
+// paused.
 class SoundMixer {
 public:
     void add(std::uint32_t source, std::string_view frames);

@@ -234,8 +234,6 @@ public:
     virtual std::shared_ptr<Channel> channel(const WindowPtr& window, std::string_view text) = 0;
 
     virtual void set_tray(Tray tray) = 0; // again: changes it; a desktop without a tray ignores it
-    virtual void set_clipboard(std::string_view text) = 0;
-    virtual std::string clipboard() const = 0;
 
     virtual void post(std::function<void()> work) = 0; // on the window thread, later
     virtual bool on_window_thread() const = 0;

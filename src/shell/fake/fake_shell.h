@@ -85,8 +85,6 @@ public:
     void emit(std::string_view event, std::string_view payload) override;
     std::shared_ptr<Channel> channel(const WindowPtr&, std::string_view text) override;
     void set_tray(Tray tray) override { this->tray = std::move(tray); }
-    void set_clipboard(std::string_view text) override { clipboard_text = text; }
-    std::string clipboard() const override { return clipboard_text; }
     // At once, on the calling thread.
     void post(std::function<void()> work) override { work(); }
     bool on_window_thread() const override { return true; }
@@ -102,7 +100,6 @@ public:
     std::function<void(WindowEvent&)> on_window_event;
     Monitor monitor{{0, 0, 1920, 1080}, {0, 0, 1920, 1040}, 1, true};
     std::optional<Tray> tray;
-    std::string clipboard_text;
     std::optional<int> exit_code;
     std::map<std::string, std::shared_ptr<FakeChannel>, std::less<>> channels;
 

@@ -3,7 +3,6 @@
 #include <charconv>
 
 #include <QApplication>
-#include <QClipboard>
 #include <QDialog>
 #include <QMenu>
 #include <QScreen>
@@ -196,16 +195,6 @@ void QtShell::set_tray(Tray tray)
         // On a desktop whose tray comes later, so does the icon.
         tray_->show();
     });
-}
-
-void QtShell::set_clipboard(std::string_view text)
-{
-    post_to_window_thread([text = qt_text(text)] { QApplication::clipboard()->setText(text); });
-}
-
-std::string QtShell::clipboard() const
-{
-    return ask_window_thread([] { return QApplication::clipboard()->text().toStdString(); });
 }
 
 void QtShell::post(std::function<void()> work)

@@ -21,8 +21,6 @@ public:
     void emit(std::string_view event, std::string_view payload) override;
     std::shared_ptr<Channel> channel(const WindowPtr& window, std::string_view text) override;
     void set_tray(Tray tray) override;
-    void set_clipboard(std::string_view text) override;
-    std::string clipboard() const override;
     void post(std::function<void()> work) override;
     bool on_window_thread() const override;
     void exit(int code) override;
