@@ -1,5 +1,7 @@
 #include "base/secret.h"
 
+#include <malloc.h>
+#include <stdlib.h>
 #include <string.h>
 
 namespace pexlo {
@@ -50,3 +52,23 @@ Secret& Secret::operator=(Secret&& other) noexcept
 }
 
 }
+
+// On its way into or out of a Secret a password passes through texts that nobody can reach: the JSON
+// library's buffers, every size that a growing text has had, a request's body. So whatever C++ frees in this
+// process is wiped first. The sanitizers need these two functions for themselves.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+[[gnu::noinline]] void operator delete(void* block) noexcept
+{
+    if (!block)
+        return;
+    pexlo::wipe(block, malloc_usable_size(block));
+    free(block);
+}
+
+void operator delete(void* block, std::size_t) noexcept
+{
+    operator delete(block);
+}
+
+#endif

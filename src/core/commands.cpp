@@ -52,7 +52,7 @@ bool find_argument(const CommandCall& call, std::string_view key, bool optional,
     if (call.arguments.is_object())
         for (const auto& [name, member] : call.arguments.get_ref<const ParsedJson::object_t&>())
             if (name == key)
-                value = &member; // of a repeated key the last occurrence counts
+                value = &member;
     if (value || optional)
         return true;
     reason = fmt::format("command {} missing required key {}", call.command, key);

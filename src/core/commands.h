@@ -76,17 +76,15 @@ bool read_argument(const CommandCall& call, std::string_view key, T& to, std::st
     if (!value)
         return true;
     if constexpr (std::is_same_v<T, std::shared_ptr<Channel>>) {
-        to = channel_argument(call, *value, reason);
-        if (to)
-            return true;
+        to = channel_argument(call, *value, failure);
+        return to != nullptr;
     } else {
         Reading reading;
         if (read_value(reading, *value, to))
             return true;
-        reason = reading.reason();
+        failure = argument_error(call, key, reading.reason());
+        return false;
     }
-    failure = argument_error(call, key, reason);
-    return false;
 }
 
 template <class T>

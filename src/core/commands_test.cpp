@@ -43,6 +43,8 @@ protected:
         commands.add(
             "set_status", +[](Core&, std::string slug, std::optional<std::string>) { return slug; });
         commands.add("share_start", share);
+        commands.add(
+            "settings_set", +[](Sum sum) { return sum; });
         main = *shell.open({.label = "main"});
     }
 
@@ -86,6 +88,9 @@ TEST_F(CommandsTest, EveryCallGetsItsOneAnswer)
             {"rate_game", R"({"slug":"a","value":4.0})",
              R"("invalid args `value` for command `rate_game`: invalid type: floating point number, expected i32")"},
             {"set_status", R"({"slug":"é\n"})", R"("é\n")"},
+            {"settings_set", R"({"settings":{"value":"x","who":"a","value":2}})", R"({"value":2,"who":"a"})"},
+            {"share_start", R"({"id":"","quality":"","frames":"7"})",
+             R"("invalid channel value `7`, expected a string in the `__CHANNEL__:ID` format")"},
             {"Rate_game", "{}", R"("Command Rate_game not allowed by ACL")"},
             {"call_answer", "{}", R"("Command call_answer not allowed by ACL")"},
             {"vault_list", "{}", R"("said:This part of Pexlo is not ready yet.")"},

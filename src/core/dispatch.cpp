@@ -63,10 +63,11 @@ void Dispatch::handle(PageCall call) const
 
     ParsedJson arguments(ParsedJson::value_t::discarded);
     if (!call.bytes) {
-        auto parsed = parse_json(call.arguments);
-        if (!parsed)
+        // As a free value first: of a repeated key, at any depth, the last occurrence counts.
+        auto parsed = read_json(call.arguments);
+        if (parsed.is_discarded())
             return reject(call, fmt::format("the arguments of command {} are not valid JSON", call.command));
-        arguments = std::move(*parsed);
+        arguments = ParsedJson(parsed);
         wipe(call.arguments);
     }
     if (call.command.starts_with("plugin:"))
