@@ -105,6 +105,7 @@ Application Program::application()
                 request.answer(serve(core, request));
             });
         });
+    application.run_beside = [this](std::function<void()> job) { core_->run(std::move(job)); };
     application.on_call = [this](PageCall call) { dispatch_.handle(std::move(call)); };
     application.on_window_event = [this](WindowEvent& event) {
         if (core_)

@@ -203,6 +203,8 @@ struct Application {
     // "pexlo-clip" and the like, each also reachable as http://NAME.localhost. Asked on the window thread:
     // whatever takes time is answered from another one.
     std::vector<std::pair<std::string, std::function<void(SchemeRequest)>>> schemes;
+    std::function<void(std::function<void()>)>
+        run_beside; // on a thread that may wait: their contents' `read`
 
     std::function<void(PageCall)> on_call;                  // on the window thread
     std::function<void(WindowEvent&)> on_window_event;      // on the window thread

@@ -51,8 +51,8 @@ QtShell::QtShell(Application& application) : application_(application)
     profile_->settings()->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
     profile_->settings()->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
 
-    auto install = [this](const char* name, std::function<void(SchemeRequest)> handler) {
-        auto* scheme = new SchemeHandler(std::move(handler));
+    auto install = [&](const char* name, std::function<void(SchemeRequest)> handler) {
+        auto* scheme = new SchemeHandler(std::move(handler), while_running(application.run_beside));
         scheme->setParent(profile_.get());
         profile_->installUrlSchemeHandler(name, scheme);
     };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include <QBuffer>
+#include <QIODevice>
 #include <QPointer>
 #include <QThreadPool>
 #include <QUrl>
@@ -10,6 +10,7 @@
 #include <QWebEngineUrlRequestJob>
 #include <QWebEngineUrlScheme>
 
+#include "base/guarded.h"
 #include "base/text.h"
 #include "shell/qt/window_thread.h"
 
@@ -17,42 +18,85 @@ namespace pexlo {
 
 namespace {
 
-// Lets the engine read and seek in a content that is not held in memory.
+// Lets the engine read and seek in a content. The engine reads on the thread that also carries every page's
+// calls, so nothing waits here: what is not at hand is fetched beside it, and announced when it has come.
 class ContentDevice final : public QIODevice {
 public:
-    explicit ContentDevice(SchemeContent content) : content_(std::move(content))
+    ContentDevice(SchemeContent content, SchemeHandler::Run run)
+        : length_(static_cast<qint64>(content.read ? content.length : content.bytes.size()))
+        , source_(std::make_shared<Source>(std::move(content.read), std::move(run), this))
     {
-        open(QIODevice::ReadOnly);
+        source_->part.lock()->bytes = std::move(content.bytes);
+        open(QIODevice::ReadOnly | QIODevice::Unbuffered);
     }
 
     bool isSequential() const override { return false; }
-    qint64 size() const override
+    qint64 size() const override { return isOpen() ? length_ : 0; }
+
+    // The engine takes a range that begins at or behind the end for granted, and crashes; a device that is
+    // closed and empty makes it fail that request.
+    bool seek(qint64 position) override
     {
-        return static_cast<qint64>(content_.read ? content_.length : content_.bytes.size());
+        if (position < length_)
+            return QIODevice::seek(position);
+        close();
+        return false;
     }
 
 protected:
     qint64 readData(char* data, qint64 most) override
     {
-        auto left = size() - pos(); // below zero where the page asks beyond the end
-        if (left <= 0)
+        if (pos() >= length_)
             return 0;
-        auto from = static_cast<std::uint64_t>(pos()),
-             size = static_cast<std::uint64_t>(std::min(most, left));
-        if (!content_.read) {
-            content_.bytes.copy(data, size, from);
-            return static_cast<qint64>(size);
+        auto position = static_cast<std::uint64_t>(pos());
+        auto left = static_cast<std::size_t>(length_ - pos());
+        {
+            auto part = source_->part.lock();
+            if (position >= part->position && position - part->position < part->bytes.size())
+                return static_cast<qint64>(part->bytes.copy(
+                    data, std::min(static_cast<std::size_t>(most), left), position - part->position));
+            if (part->failed)
+                return -1;
+            if (std::exchange(part->coming, true))
+                return 0;
         }
-        auto part = content_.read(from, size);
-        if (part.empty())
-            return -1;
-        std::ranges::copy(part, data);
-        return static_cast<qint64>(part.size());
+        fetch(position, std::min(left, part_size));
+        return 0;
     }
     qint64 writeData(const char*, qint64) override { return -1; }
 
 private:
-    SchemeContent content_;
+    static constexpr std::size_t part_size = 1 << 20;
+
+    struct Part {
+        std::uint64_t position = 0;
+        std::string bytes;
+        bool coming = false, failed = false;
+    };
+    // Outlives a device that goes while a part is being fetched.
+    struct Source {
+        decltype(SchemeContent::read) read;
+        SchemeHandler::Run run;
+        QPointer<QIODevice> device; // of the window thread
+        Guarded<Part> part;
+    };
+
+    void fetch(std::uint64_t position, std::size_t size)
+    {
+        auto job = [source = source_, position, size] {
+            auto bytes = source->read(position, size);
+            bool failed = bytes.empty();
+            source->part.set({position, std::move(bytes), false, failed});
+            post_to_window_thread([source] {
+                if (source->device)
+                    Q_EMIT source->device->readyRead();
+            });
+        };
+        post_to_window_thread([source = source_, job] { source->run(job); });
+    }
+
+    const qint64 length_;
+    const std::shared_ptr<Source> source_;
 };
 
 }
@@ -76,14 +120,14 @@ void SchemeHandler::requestStarted(QWebEngineUrlRequestJob* job)
     SchemeRequest request;
     request.url = url.toEncoded().toStdString();
     request.path = url.path(QUrl::FullyDecoded).toStdString();
-    request.answer = [guard = QPointer(job)](std::optional<SchemeContent> content) {
-        post_to_window_thread([guard, content = std::move(content)]() mutable {
+    request.answer = [guard = QPointer(job), run = run_](std::optional<SchemeContent> content) {
+        post_to_window_thread([guard, run, content = std::move(content)]() mutable {
             if (!guard)
                 return; // the page no longer wants it
             if (!content)
                 return guard->fail(QWebEngineUrlRequestJob::UrlNotFound);
             auto type = QByteArray::fromStdString(content->type);
-            auto* device = new ContentDevice(std::move(*content));
+            auto* device = new ContentDevice(std::move(*content), run);
             QObject::connect(guard, &QObject::destroyed, device, &QObject::deleteLater);
             guard->reply(type, device);
         });

@@ -21,11 +21,15 @@ void register_schemes(const Application& application);
 class SchemeHandler final : public QWebEngineUrlSchemeHandler {
     Q_OBJECT
 public:
-    explicit SchemeHandler(std::function<void(SchemeRequest)> handle) : handle_(std::move(handle)) {}
+    using Run = decltype(Application::run_beside);
+    SchemeHandler(std::function<void(SchemeRequest)> handle, Run run)
+        : handle_(std::move(handle)), run_(std::move(run))
+    {}
     void requestStarted(QWebEngineUrlRequestJob* job) override;
 
 private:
     std::function<void(SchemeRequest)> handle_;
+    Run run_;
 };
 
 // Serves the program's pages, with the content policy as the first thing in each.
