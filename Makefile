@@ -1,24 +1,39 @@
-# make run    builds Pexlo and starts it, with a service, friends and games to try it with
-# make test   builds everything and tests it
-# make bench  measures, each figure beside its limit
+# make run     builds Pexlo and starts it, with a service, friends and games to try it with
+# make test    builds everything and tests it
+# make check   layout, compiler warnings, and the native tests under the sanitizers
+# make format  lays out the sources
+# make bench   measures, each figure beside its limit; make bench TOPIC=vault measures one topic
 
 # A real service: make run SERVICE=https://…
 SERVICE ?=
 
-.PHONY: run test bench build install clean
+.PHONY: run test check format bench build install clean
 
 run: build
 	@node scripts/run.mjs $(SERVICE)
 
 test: build
 	ninja -C build all
-	ctest --test-dir build --output-on-failure -j 8
-	cd web && npm run --silent check && npm run --silent test && npm run --silent test:browser
-	node --test --test-reporter=spec service/
-	node --test --test-reporter=spec --test-concurrency=4 tests/
+	@scripts/stages.sh \
+	    "ctest --test-dir build --output-on-failure -j 8" \
+	    "npm --prefix web run --silent check" \
+	    "npm --prefix web run --silent test" \
+	    "npm --prefix web run --silent test:browser" \
+	    "node --test --test-reporter=spec service/" \
+	    "node --test --test-reporter=spec --test-concurrency=3 tests/*.test.mjs"
+
+check: build
+	@scripts/stages.sh \
+	    "scripts/format.sh --check" \
+	    "scripts/warnings.sh" \
+	    "cmake --workflow --preset sanitized" \
+	    "cmake --workflow --preset threads"
+
+format: install
+	@scripts/format.sh
 
 bench: build
-	node scripts/bench.mjs
+	node scripts/bench.mjs $(TOPIC)
 
 build: install
 	@[ -f build/build.ninja ] || cmake --preset dev >/dev/null

@@ -58,4 +58,10 @@ struct KeyBinding {
     RECORD_CITED(KeyBinding, "Binding", action, key)
 };
 
+struct BoundKey {
+    std::string action, key;
+    std::optional<std::string> error; // why the key could not be taken
+    RECORD(BoundKey, action, key, error)
+};
+
 }

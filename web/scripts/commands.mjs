@@ -1,25 +1,28 @@
-// Makes src/bridge/commands.ts from the tables of commands that the native side reads too, one in each folder of
-// ../src:
-//     node scripts/commands.mjs            writes it
-//     node scripts/commands.mjs --check    fails when it is not up to date
+// Makes the page's types from the native side's own declarations, so that the two cannot differ: src/bridge/commands.ts
+// from the tables of commands, one in each folder of ../src, and src/bridge/records/native.ts from the records.
 
 import { existsSync, readFileSync, readdirSync, writeFileSync } from "node:fs";
 
+import { declaration, reachedFrom, readRecords } from "./records.mjs";
+
 const native = new URL("../../src/", import.meta.url);
-const target = new URL("../src/bridge/commands.ts", import.meta.url);
-const recordsFolder = new URL("../src/bridge/records/", import.meta.url);
+const bridge = new URL("../src/bridge/", import.meta.url);
+const notice = "// Made by scripts/commands.mjs from the native side's declarations: change those, not this file.\n";
 
 const records = readRecords();
-const made = typesOf(readTables());
+const commands = readTables()
+    .split("\n")
+    .filter(Boolean)
+    .sort()
+    .map((line) => line.split("\t"))
+    .map(([name, , parameters, answer]) => ({
+        name,
+        sent: argumentsOf(parameters),
+        answer: answer.includes("any JSON") ? `ServiceAnswer<"${name}">` : typeOf(answer),
+    }));
 
-if (process.argv.includes("--check")) {
-    if (readFileSync(target, "utf8") !== made) {
-        console.error("src/bridge/commands.ts is not up to date: run `npm run commands`.");
-        process.exit(1);
-    }
-} else {
-    writeFileSync(target, made);
-}
+writeFileSync(new URL("commands.ts", bridge), commandTypes());
+writeFileSync(new URL("records/native.ts", bridge), recordTypes());
 
 function readTables() {
     const tables = readdirSync(native)
@@ -28,29 +31,33 @@ function readTables() {
     return tables.map((table) => readFileSync(table, "utf8").replace(/^.*\n/, "")).join("");
 }
 
-function typesOf(text) {
-    const rows = text
-        .split("\n")
-        .filter(Boolean)
-        .sort()
-        .map((line) => line.split("\t"));
-    const lines = rows.map(([name, , parameters, answer]) => {
-        const type = answer.includes("any JSON") ? `ServiceAnswer<"${name}">` : typeOf(answer);
-        return `    ${name}: [${argumentsOf(parameters)}, ${type}];`;
-    });
-    const body = `export interface Commands {\n${lines.join("\n")}\n}\n`;
-    const used = [...new Set(body.match(/\b[A-Z]\w+/g))].filter((name) => records.names.has(name)).sort();
-    return [
-        "// Made by scripts/commands.mjs from the native side's tables of commands: change those, not this file.",
-        "",
-        `import type {\n${used.map((name) => `    ${name},`).join("\n")}\n} from "./records";`,
-        'import type { ServiceAnswers } from "./records/service";',
-        "",
-        "type ServiceAnswer<Name extends string> = Name extends keyof ServiceAnswers ? ServiceAnswers[Name] : unknown;",
-        "",
-        "/** Each command with its arguments and its answer. */",
-        body,
-    ].join("\n");
+function commandTypes() {
+    const lines = commands.map(({ name, sent, answer }) => `    ${name}: [${sent}, ${answer}];\n`).join("");
+    const used = [...new Set(lines.match(/\b[A-Z]\w+/g))].filter(isRecord).sort();
+    return `${notice}
+import type { ${used.join(", ")}, ServiceAnswers } from "./records";
+
+type ServiceAnswer<Name extends string> = Name extends keyof ServiceAnswers ? ServiceAnswers[Name] : unknown;
+
+/** Each command with its arguments and its answer. */
+export interface Commands {
+${lines}}
+`;
+}
+
+function recordTypes() {
+    const [sent, answered] = ["sent", "answer"].map((side) =>
+        reachedFrom(
+            records,
+            commands.map((command) => command[side]),
+        ),
+    );
+    const declarations = [...records].map(([name, record]) => declaration(name, record, sent.has(name) && !answered.has(name)));
+    return [notice, 'import type { Source } from ".";\n', ...declarations].join("\n");
+}
+
+function isRecord(name) {
+    return records.has(name) || name === "Source";
 }
 
 // "core; slug: string; value: integer (32-bit), optional"; core and window are the native side's own.
@@ -76,28 +83,15 @@ function typeOf(text) {
     if (text.startsWith("integer") || text === "number") return "number";
     if (text.startsWith("any JSON")) return "unknown";
     if (text === "channel") return "string";
-    if (text.startsWith("Request")) return "ClipExport";
     if (text === "strings") return "string";
-    if (["string", "boolean", "null"].includes(text) || records.names.has(text)) return text;
+    if (["string", "boolean", "null"].includes(text) || isRecord(text)) return text;
     throw new Error(`A table of commands names a type that the page does not know: ${text}`);
 }
 
+// "{id, name}": of the records with just these keys, the first.
 function recordWith(keys) {
-    return records.byKeys.get(keys) ?? fail(`No record of the page has exactly the keys ${keys}`);
-}
-
-function readRecords() {
-    const names = new Set();
-    const byKeys = new Map();
-    for (const file of readdirSync(recordsFolder)) {
-        const text = readFileSync(new URL(file, recordsFolder), "utf8");
-        for (const [, name] of text.matchAll(/^export (?:interface|type) (\w+)/gm)) names.add(name);
-        if (file === "service.ts") continue; // those come as any JSON, never by their keys
-        for (const [, name, body] of text.matchAll(/^export interface (\w+) \{\n(.*?)^\}/gms)) {
-            byKeys.set([...body.matchAll(/^ {4}(\w+)\??:/gm)].map(([, key]) => key).join(", "), name);
-        }
-    }
-    return { names, byKeys };
+    const [name] = [...records].find(([, { fields }]) => fields?.map(({ key }) => key).join(", ") === keys) ?? [];
+    return name ?? fail(`No record has exactly the keys ${keys}`);
 }
 
 function fail(message) {

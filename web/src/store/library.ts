@@ -1,7 +1,7 @@
 // The games on this PC and the shelf on the service, with what can be done to them from anywhere.
 
 import { ref, shallowReactive } from "vue";
-import { invoke, type GameCard, type LibraryGame, type LibraryStatus, type ShopRow } from "@/bridge";
+import { invoke, type GameCard, type LibraryGame, type LibraryStatus, type OfferRow } from "@/bridge";
 import { errorText } from "@/text/errors";
 import { tell, tellFailure } from "./notices";
 import { program } from "./program";
@@ -14,7 +14,7 @@ export const library = shallowReactive({
     shelf: [] as GameCard[],
     shelfLoaded: false,
     shelfProblem: null as string | null,
-    shop: [] as ShopRow[],
+    shop: [] as OfferRow[],
     /** The app that the shop is installing now. */
     installing: null as string | null,
 });

@@ -1,7 +1,7 @@
 // The state of the program as the native side tells it: who is signed in, the settings, the game being played.
 
 import { computed, reactive, ref } from "vue";
-import { invoke, type AppState, type Plan, type SettingsChange } from "@/bridge";
+import { invoke, type AppStateRecord, type Plan, type SettingsChange } from "@/bridge";
 import { errorText } from "@/text/errors";
 import { tellFailure } from "./notices";
 
@@ -9,7 +9,7 @@ export const program = reactive({
     ready: false,
     /** Why the state could not be read at the start. */
     problem: null as string | null,
-    app: null as AppState | null,
+    app: null as AppStateRecord | null,
     plan: "FREE" as Plan,
 });
 

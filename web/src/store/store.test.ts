@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type { AppState, GameCard, LibraryGame } from "@/bridge";
+import type { AppStateRecord, GameCard, LibraryGame } from "@/bridge";
 import { fakeNative } from "../../tests/native";
 
 const app = (more: object = {}) =>
@@ -8,7 +8,7 @@ const app = (more: object = {}) =>
         settings: { closeToTray: true, onboarded: true },
         epic: { importedAt: null, games: 0 },
         ...more,
-    }) as AppState;
+    }) as AppStateRecord;
 const hill = { slug: "hill", title: "The Hill", yourRating: 6, status: "PLAYED" } as GameCard;
 
 const native = fakeNative({

@@ -1,6 +1,6 @@
 // What the demonstration remembers while its page is open.
 
-import type { AppState, GameCard, LibraryGame } from "../records";
+import type { AppStateRecord, GameCard, LibraryGame } from "../records";
 import { coverOf } from "./art";
 import { GAMES, type DemoGame } from "./games";
 import { ME, PEOPLE } from "./people";
@@ -99,7 +99,7 @@ export function localOf(game: DemoGame): LibraryGame {
 
 const paired = demoState !== "unpaired";
 
-export const app: AppState = {
+export const app: AppStateRecord = {
     version: "0.36.2",
     paired,
     profile: paired

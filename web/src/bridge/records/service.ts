@@ -1,6 +1,6 @@
 // What the service answers and the native side hands on unread: only the page knows these fields.
 
-import type { ActivityItem, FriendGame } from "./friends";
+import type { ActivityItem, FriendGame } from "./native";
 
 export interface Account {
     username: string;

@@ -1,6 +1,6 @@
 // The library as one list: the games on this PC, those on the service's shelf, and those owned in the shop.
 
-import type { GameCard, GameSource, LibraryGame, ShopRow } from "@/bridge";
+import type { GameCard, GameSource, LibraryGame, OfferRow } from "@/bridge";
 import { nameKey } from "@/text/labels";
 import { isTestGame } from "@/text/pictures";
 
@@ -40,7 +40,7 @@ export function shopApp(key: string) {
     return key.startsWith(SHOP_KEY) ? key.slice(SHOP_KEY.length) : null;
 }
 
-export function mergeLibrary(local: LibraryGame[], shelf: GameCard[], shop: ShopRow[]): Entry[] {
+export function mergeLibrary(local: LibraryGame[], shelf: GameCard[], shop: OfferRow[]): Entry[] {
     const shelfBySlug = new Map(shelf.map((card) => [card.slug, card]));
     const shopByApp = new Map(shop.map((row) => [row.app, row]));
     const bySlug = new Map<string, Entry>();
@@ -88,13 +88,13 @@ export function mergeLibrary(local: LibraryGame[], shelf: GameCard[], shop: Shop
     return all;
 }
 
-function cardOf(game: LibraryGame, shelf: Map<string, GameCard>, shop: Map<string, ShopRow>) {
+function cardOf(game: LibraryGame, shelf: Map<string, GameCard>, shop: Map<string, OfferRow>) {
     if (game.pexlo) return shelf.get(game.pexlo.slug) ?? game.pexlo;
     const row = shop.get(shopApp(game.key) ?? "");
     return row ? (shelf.get(row.slug) ?? cardOfShop(row)) : null;
 }
 
-function cardOfShop({ slug, title, coverUrl }: ShopRow): GameCard {
+function cardOfShop({ slug, title, coverUrl }: OfferRow): GameCard {
     return { slug, title, coverUrl, releaseYear: null, index: null, yourRating: null, status: null, demo: false, minutes: null };
 }
 

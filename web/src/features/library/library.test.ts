@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { GameCard, LibraryGame, ShopRow, WishlistGame } from "@/bridge";
+import type { GameCard, LibraryGame, OfferRow, WishlistGame } from "@/bridge";
 import { mergeLibrary } from "./entries";
 import { filterEntries, readChoices, sortEntries } from "./filter";
 import { priceText, sortWishlist, steamSummary } from "./wishlist";
@@ -34,7 +34,7 @@ const game = (key: string, more: Partial<LibraryGame> = {}): LibraryGame => ({
     ...more,
 });
 
-const offer = (app: string, slug: string): ShopRow => ({
+const offer = (app: string, slug: string): OfferRow => ({
     app,
     slug,
     title: `Shop ${slug}`,
