@@ -142,6 +142,17 @@ public:
 class FakeDesktop final : public Desktop {
 public:
     std::optional<ProcessId> foreground_process() override { return foreground; }
+    // Each process has one window, which bears its number.
+    std::optional<FrontWindow> front_window() override
+    {
+        return foreground ? std::optional(FrontWindow{*foreground, foreground, front_area}) : std::nullopt;
+    }
+    void bring_to_front(std::uint64_t window) override { brought_to_front.lock()->push_back(window); }
+    Hold watch_front(std::function<void()> changed) override
+    {
+        front_changed = std::move(changed);
+        return Hold([this] { front_changed = nullptr; });
+    }
     std::uint32_t idle_seconds() override { return idle; }
     std::size_t windows_of(std::span<const ProcessId> processes, bool close) override
     {
@@ -157,6 +168,9 @@ public:
     bool full_screen() override { return in_full_screen; }
 
     std::optional<ProcessId> foreground;
+    FrontWindow::Area front_area{0, 0, 1920, 1080};
+    std::function<void()> front_changed; // the test calls it
+    Guarded<std::vector<std::uint64_t>> brought_to_front;
     std::uint32_t idle = 0;
     std::set<ProcessId> with_window;
     std::vector<ProcessId> asked_to_close;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <thread>
 
 #include "base/guarded.h"
 #include "platform/linux/services.h"
@@ -12,6 +13,36 @@ namespace pexlo {
 
 namespace {
 
+std::optional<FrontWindow::Area> area_of(const XServer& server, xcb_window_t window)
+{
+    auto size = server.ask(xcb_get_geometry, xcb_get_geometry_reply, window);
+    auto corner = server.ask(xcb_translate_coordinates, xcb_translate_coordinates_reply, window,
+                             server.screen().root, std::int16_t{0}, std::int16_t{0});
+    if (!size || !corner)
+        return std::nullopt;
+    return FrontWindow::Area{corner->dst_x, corner->dst_y, size->width, size->height};
+}
+
+bool activate(const XServer& server, xcb_window_t window)
+{
+    if (!server.attributes(window))
+        return false;
+    // Asked as a task bar asks, which window managers do not take for stealing the keyboard.
+    constexpr std::uint32_t by_the_person = 2;
+    xcb_client_message_event_t request = {};
+    request.response_type = XCB_CLIENT_MESSAGE;
+    request.format = 32;
+    request.window = window;
+    request.type = server.atom("_NET_ACTIVE_WINDOW");
+    request.data.data32[0] = by_the_person;
+    xcb_send_event(server.connection(), false, server.screen().root,
+                   XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
+                   reinterpret_cast<const char*>(&request));
+    // A window manager that did not notice the keyboard's absence would leave it where it is.
+    return server.happened(xcb_set_input_focus_checked(server.connection(), XCB_INPUT_FOCUS_POINTER_ROOT,
+                                                       window, XCB_CURRENT_TIME));
+}
+
 class LinuxDesktop final : public Desktop {
 public:
     std::optional<ProcessId> foreground_process() override
@@ -19,6 +50,43 @@ public:
         return ask([](const XServer& server) -> std::optional<ProcessId> {
             auto window = server.active_window();
             return window ? server.process_of(*window) : std::nullopt;
+        });
+    }
+
+    std::optional<FrontWindow> front_window() override
+    {
+        return ask([](const XServer& server) -> std::optional<FrontWindow> {
+            auto window = server.active_window();
+            auto area = window ? area_of(server, *window) : std::nullopt;
+            if (!area)
+                return std::nullopt;
+            return FrontWindow{*window, server.process_of(*window), *area};
+        });
+    }
+
+    void bring_to_front(std::uint64_t window) override
+    {
+        ask([&](const XServer& server) { return activate(server, static_cast<xcb_window_t>(window)); });
+    }
+
+    Hold watch_front(std::function<void()> changed) override
+    {
+        auto server = std::make_shared<XServer>();
+        if (!server->works())
+            return {};
+        auto active = server->atom("_NET_ACTIVE_WINDOW");
+        std::uint32_t wanted = XCB_EVENT_MASK_PROPERTY_CHANGE;
+        server->happened(xcb_change_window_attributes_checked(server->connection(), server->screen().root,
+                                                              XCB_CW_EVENT_MASK, &wanted));
+        auto watcher = std::make_shared<std::jthread>([server, active, changed = std::move(changed)] {
+            while (auto event = server->next_event())
+                if (event->response_type == XCB_PROPERTY_NOTIFY &&
+                    reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom == active)
+                    changed();
+        });
+        return Hold([server, watcher] {
+            server->hang_up();
+            watcher->join();
         });
     }
 

@@ -1,86 +1,29 @@
 #include "platform/desktop.h"
 
-#include <csignal>
-#include <cstdlib>
-
-#include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
-#include <xcb/xcb.h>
+#include <semaphore>
 
 #include "platform/linux/services.h"
+#include "platform/linux/x_server_fixture.h"
 
 namespace pexlo {
 
-namespace {
-
-// An X server for one test, without a window manager: the test says what one would.
-class DesktopTest : public testing::Test {
-protected:
-    DesktopTest()
-    {
-        int report[2];
-        EXPECT_EQ(pipe(report), 0);
-        server_ = fork();
-        if (server_ == 0) {
-            auto descriptor = std::to_string(report[1]);
-            execlp("Xvfb", "Xvfb", "-displayfd", descriptor.c_str(), "-nolisten", "tcp", "-terminate",
-                   nullptr);
-            _exit(127);
-        }
-        close(report[1]);
-        std::string display = ":";
-        for (char digit; read(report[0], &digit, 1) == 1 && digit != '\n';)
-            display += digit;
-        close(report[0]);
-        setenv("DISPLAY", display.c_str(), 1);
-        x = xcb_connect(nullptr, nullptr);
-        EXPECT_FALSE(xcb_connection_has_error(x));
-        root = xcb_setup_roots_iterator(xcb_get_setup(x)).data->root;
-    }
-    ~DesktopTest() override
-    {
-        xcb_disconnect(x);
-        kill(server_, SIGTERM);
-        waitpid(server_, nullptr, 0);
-    }
-
-    xcb_atom_t atom(std::string_view name)
-    {
-        auto asked = xcb_intern_atom(x, false, static_cast<std::uint16_t>(name.size()), name.data());
-        auto* reply = xcb_intern_atom_reply(x, asked, nullptr);
-        auto known = reply->atom;
-        std::free(reply);
-        return known;
-    }
-    void set(xcb_window_t window, std::string_view property, xcb_atom_t type, std::uint32_t value)
-    {
-        xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, atom(property), type, 32, 1, &value);
-    }
-    // All that was asked of the server before has happened then.
-    void finish() { atom("finished"); }
-
-    xcb_connection_t* x = nullptr;
-    xcb_window_t root = 0;
-    ProcessId own = static_cast<ProcessId>(getpid());
-
-private:
-    pid_t server_ = -1;
-};
-
-}
+using DesktopTest = XServerTest;
 
 TEST_F(DesktopTest, KnowsWhoseWindowIsInFrontAndAsksItToClose)
 {
     auto desktop = linux_desktop();
+    std::counting_semaphore changes(0);
+    auto watch = desktop->watch_front([&] { changes.release(); });
     auto window = xcb_generate_id(x);
-    xcb_create_window(x, XCB_COPY_FROM_PARENT, window, root, 0, 0, 9, 9, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
+    xcb_create_window(x, XCB_COPY_FROM_PARENT, window, root, 3, 4, 9, 8, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
                       XCB_COPY_FROM_PARENT, 0, nullptr);
     set(window, "WM_PROTOCOLS", XCB_ATOM_ATOM, atom("WM_DELETE_WINDOW"));
     set(window, "_NET_WM_STATE", XCB_ATOM_ATOM, atom("_NET_WM_STATE_FULLSCREEN"));
     set(root, "_NET_ACTIVE_WINDOW", XCB_ATOM_WINDOW, window);
     finish();
     EXPECT_EQ(desktop->foreground_process(), own);
+    changes.acquire();
+    EXPECT_EQ(desktop->front_window().value().area, (FrontWindow::Area{3, 4, 9, 8}));
     EXPECT_TRUE(desktop->full_screen());
     EXPECT_EQ(desktop->windows_of(std::vector{own}, true), 0); // it is not on the screen yet
 

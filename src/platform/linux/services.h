@@ -15,6 +15,7 @@ std::shared_ptr<Processes> linux_processes(const Path& pc, std::shared_ptr<Drive
 std::shared_ptr<ProgramFile> linux_program_file(std::shared_ptr<Drives> drives);
 std::shared_ptr<SystemFacts> linux_system_facts(std::shared_ptr<Drives> drives);
 std::shared_ptr<Desktop> linux_desktop();
+std::shared_ptr<GlobalKeys> linux_global_keys();
 // One for each data folder. `runtime` is this user's alone.
 std::shared_ptr<SingleInstance> linux_single_instance(const Path& runtime, const Path& data);
 std::shared_ptr<Opener> linux_opener(const Path& home);

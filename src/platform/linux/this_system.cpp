@@ -18,6 +18,7 @@ Platform this_system()
     system.program_file = linux_program_file(system.drives);
     system.facts = linux_system_facts(system.drives);
     system.desktop = linux_desktop();
+    system.keys = linux_global_keys();
     system.opener = linux_opener(system.folders->home());
     system.autostart = linux_autostart(system.folders->home());
     system.browsers = linux_browsers(system.folders->home());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <sys/socket.h>
 #include <xcb/res.h>
 #include <xcb/screensaver.h>
 
@@ -19,6 +20,22 @@ XServer::XServer()
     screen_ = roots.data;
     has_clients_ = has(&xcb_res_id);
     has_idle_time_ = has(&xcb_screensaver_id);
+}
+
+bool XServer::happened(xcb_void_cookie_t asked) const
+{
+    return !Owned<xcb_generic_error_t>(xcb_request_check(connection(), asked)) && works();
+}
+
+Owned<xcb_generic_event_t> XServer::next_event() const
+{
+    return Owned<xcb_generic_event_t>(xcb_wait_for_event(connection()));
+}
+
+void XServer::hang_up() const
+{
+    if (works())
+        shutdown(xcb_get_file_descriptor(connection()), SHUT_RDWR);
 }
 
 xcb_atom_t XServer::atom(std::string_view name) const

@@ -38,6 +38,12 @@ public:
         return Owned<Reply>(reply(connection(), request(connection(), arguments...), nullptr));
     }
 
+    // Waits for a checked request; false when the server refused it.
+    bool happened(xcb_void_cookie_t asked) const;
+    // These two may be called beside the thread that asks. Waits; none once the connection has ended.
+    Owned<xcb_generic_event_t> next_event() const;
+    void hang_up() const;
+
     xcb_atom_t atom(std::string_view name) const;
     // A property that is a list of 32-bit values: numbers, windows or atoms.
     std::vector<std::uint32_t> property(xcb_window_t window, std::string_view name,

@@ -1,0 +1,98 @@
+#include "platform/global_keys.h"
+
+#include <semaphore>
+
+#include "base/guarded.h"
+#include "platform/linux/services.h"
+#include "platform/linux/x_server_fixture.h"
+
+namespace pexlo {
+
+namespace {
+
+class GlobalKeysTest : public XServerTest {
+protected:
+    static KeyCombo combo(std::string_view text)
+    {
+        return parse_key_combo(text, Modifiers::Optional).value();
+    }
+    Hold take(const std::string& text)
+    {
+        return keys->take(combo(text), [this, text] { *told_.lock() += text + " "; }).value();
+    }
+    Hold watch(const std::string& text)
+    {
+        return keys->watch(combo(text), [this](bool held) { *told_.lock() += held ? "down " : "up "; });
+    }
+
+    // What was told since the last time. A last key shows that all before it have come through.
+    std::string after(const std::string& commands)
+    {
+        auto last = keys->watch(combo("F12"), [this](bool held) { held ? void() : ended_.release(); });
+        EXPECT_EQ(std::system(("xdotool " + commands + " key 96").c_str()), 0);
+        ended_.acquire();
+        return told_.exchange("");
+    }
+
+    std::shared_ptr<GlobalKeys> keys = linux_global_keys();
+
+private:
+    Guarded<std::string> told_;
+    std::binary_semaphore ended_{0};
+};
+
+}
+
+TEST_F(GlobalKeysTest, APressIsToldOnceWhateverIsLockedOrHoldsTheKeyboard)
+{
+    auto mute = take("Ctrl+Shift+M");
+    EXPECT_EQ(after("key ctrl+shift+m"), "Ctrl+Shift+M ");
+    EXPECT_EQ(after("key ctrl+m ctrl+alt+shift+m m"), "");
+    EXPECT_EQ(after("keydown ctrl+shift+m keydown m keydown m keyup ctrl+shift+m"), "Ctrl+Shift+M ");
+    EXPECT_EQ(after("key Num_Lock ctrl+shift+m Caps_Lock ctrl+shift+m"), "Ctrl+Shift+M Ctrl+Shift+M ");
+
+    xcb_grab_keyboard(x, false, root, XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+    finish();
+    EXPECT_EQ(after("key ctrl+shift+m"), "Ctrl+Shift+M ");
+    mute = {};
+    EXPECT_EQ(after("key ctrl+shift+m"), "");
+}
+
+TEST_F(GlobalKeysTest, AKeyHasOneOwner)
+{
+    auto other_program = linux_global_keys();
+    auto theirs = other_program->take(combo("Alt+F8"), [] {}).value();
+    EXPECT_EQ(keys->take(combo("Alt+F8"), [] {}).error().message(), "Another program already uses that key.");
+    theirs = {};
+    auto ours = take("Alt+F8");
+    EXPECT_FALSE(keys->take(combo("Alt+F8"), [] {}));
+    EXPECT_FALSE(other_program->take(combo("Alt+F8"), [] {}));
+}
+
+TEST_F(GlobalKeysTest, AWatchedKeyIsHeldWithFurtherModifiersAndEndsWithItsWatch)
+{
+    auto talk = watch("Ctrl+V");
+    EXPECT_EQ(after("key v"), "");
+    EXPECT_EQ(after("keydown ctrl+shift+v"), "down ");
+    talk = {};
+    talk = watch("V");
+    EXPECT_EQ(after("keyup ctrl+shift+v"), "up down up ");
+}
+
+TEST_F(GlobalKeysTest, ALetterFollowsTheLayout)
+{
+    auto key = take("Ctrl+Z");
+    ASSERT_EQ(std::system("setxkbmap de"), 0);
+    EXPECT_EQ(after("key ctrl+y ctrl+z"), "Ctrl+Z ");
+    EXPECT_EQ(after("key ctrl+y"), "");
+}
+
+TEST(GlobalKeys, WithoutAnXServerNoneCanBeSet)
+{
+    setenv("DISPLAY", ":65000", 1);
+    auto keys = linux_global_keys();
+    EXPECT_EQ(keys->take({0, 0x70}, [] {}).error().message(), "The keys could not be set.");
+    auto watch = keys->watch({0, 'V'}, [](bool) { ADD_FAILURE(); });
+}
+
+}
