@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text.h"
+
 namespace pexlo {
 
 bool is_uuid_text(std::string_view text)
@@ -16,6 +18,12 @@ bool is_uuid_text(std::string_view text)
             return false;
     }
     return true;
+}
+
+bool is_reference_text(std::string_view text)
+{
+    return !text.empty() && text.size() <= 64 &&
+           std::ranges::all_of(text, [](char c) { return is_ascii_alphanumeric(c) || c == '-' || c == '_'; });
 }
 
 Result<> validate_username(std::string_view text)

@@ -10,6 +10,9 @@ namespace pexlo {
 // 36 characters: hexadecimal digits with a dash at 8, 13, 18 and 23.
 bool is_uuid_text(std::string_view text);
 
+// What a page names a message or a call by: 1 to 64 letters, digits, dashes and underscores.
+bool is_reference_text(std::string_view text);
+
 // 3 to 24 lower-case letters, digits and underscores; anything else is rejected(400).
 Result<> validate_username(std::string_view text);
 

@@ -6,6 +6,7 @@
 #include "connection/library_sync.h"
 #include "connection/message_line.h"
 #include "connection/pairing.h"
+#include "connection/people.h"
 #include "connection/presence.h"
 #include "connection/session_reports.h"
 #include "connection/upkeep.h"
@@ -45,9 +46,12 @@ Connection::Connection(Core& core)
     , presence(std::make_shared<PresenceReports>(core))
     , library(std::make_shared<LibrarySync>(core))
     , sessions(std::make_shared<SessionReports>(core))
+    , people(std::make_shared<People>(core))
     , friends(std::make_shared<Friends>(core))
     , messages(std::make_shared<MessageLine>(core))
-{}
+{
+    core.signed_out.listen([this] { embedded_chat.set(std::nullopt); });
+}
 
 std::optional<std::string> Connection::pairing_code() const
 {
@@ -72,6 +76,31 @@ Result<> Connection::read_profile()
 void Connection::forget_friends()
 {
     friends->forget();
+}
+
+std::optional<ChatPerson> Connection::cached_person(std::string_view username) const
+{
+    return people->known(username);
+}
+
+void Connection::cache_person(const ChatPerson& person)
+{
+    people->remember(person);
+}
+
+ChatPerson Connection::resolve_person(const std::string& username)
+{
+    return people->resolve(username);
+}
+
+void Connection::store_chat_summaries(const std::vector<ChatSummary>& chats)
+{
+    people->take_inbox(chats);
+}
+
+void Connection::forget_message_request(const std::string& username)
+{
+    people->forget_request(username);
 }
 
 void make_connection(Core& core)

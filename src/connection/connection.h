@@ -1,17 +1,20 @@
 // The account on this PC, and what passes between the program and the service in the background: presence,
-// the library, play sessions, what friends play.
+// the library, play sessions, what friends play, messages and calls that come in, the phone's requests.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
 
 #include "core/commands.h"
 #include "qr/link_code.h"
+#include "records/chat.h"
 
 namespace pexlo {
 
 struct FriendPlaying; // records/people.h
+struct FriendsActivity;
 
 // Parts of the connection, each with a header of its own that only connection/ includes.
 class Account;
@@ -19,6 +22,7 @@ class Friends;
 class LibrarySync;
 class MessageLine;
 class Pairing;
+class People;
 class PresenceReports;
 class SessionReports;
 
@@ -38,13 +42,30 @@ struct SdkPresence {
     std::string startedAt;  // filled in by the connection
 };
 
+// What the phone asks of Pexlo Link, checked already. Whoever hosts the link does it and says how it went.
+struct LinkWish {
+    enum class Action { SwitchOn, SwitchOff, SoundOn, SoundOff };
+    enum class Outcome { NoHost, Done, NoEncoder, NotListening, WasOff };
+
+    const Action action;
+    Outcome outcome = Outcome::NoHost;
+};
+
 class Connection {
 public:
     explicit Connection(Core& core);
 
     Signal<const FriendPlaying&> friend_began_playing;
+    Signal<const FriendsActivity&> friends_seen; // after each look in the background
     // After a pairing that showed a code for phones, whoever approved it.
     Signal<const PhoneLink&> paired_with_link;
+
+    // From the message line, one after the other; the line waits for their listeners, who may send a request.
+    // A call signal's sender, call and kind are well-formed, and an offer or answer is verified and opened.
+    Signal<const CallSignal&> call_signal_came;
+    Signal<LinkWish&> phone_wished;
+    // Another device of the account may be waiting for a link: after signing in, and when one says so.
+    Signal<> link_announced;
 
     // The code that is being shown, while a pairing is open.
     std::optional<std::string> pairing_code() const;
@@ -55,11 +76,26 @@ public:
     Result<> read_profile();
     void forget_friends();
 
+    // People by their user names, as far as this account has met them.
+    std::optional<ChatPerson> cached_person(std::string_view username) const;
+    void cache_person(const ChatPerson& person);
+    // Asks the service about somebody unknown. Never fails: the user name stands in for a name.
+    ChatPerson resolve_person(const std::string& username);
+    // Somebody who has only asked to write gets no note.
+    void store_chat_summaries(const std::vector<ChatSummary>& chats);
+    void forget_message_request(const std::string& username);
+
+    // The chat that the main window shows: its messages get no note while the window is in front.
+    Guarded<std::optional<std::string>> embedded_chat;
+    // Set by the clip recorder while it runs: Discord then says "Clipping".
+    std::atomic<bool> recorder_running = false;
+
     const std::shared_ptr<Account> account;
     const std::shared_ptr<Pairing> pairing;
     const std::shared_ptr<PresenceReports> presence;
     const std::shared_ptr<LibrarySync> library;
     const std::shared_ptr<SessionReports> sessions;
+    const std::shared_ptr<People> people;
     const std::shared_ptr<Friends> friends;
     const std::shared_ptr<MessageLine> messages;
 };

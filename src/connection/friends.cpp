@@ -58,6 +58,7 @@ void Friends::refresh()
     auto activity = fetch(true);
     if (!activity)
         return;
+    core_.connection->friends_seen.emit(*activity);
     core_.emit_changed("friends:changed");
     if (toasts)
         show_who_began(activity->now);
@@ -74,6 +75,8 @@ Result<FriendsActivity> Friends::fetch(bool keep_session)
 {
     auto activity = TRY(api_friends_activity(*core_.api, keep_session));
     last_.set(Answer{activity, core_.clock->uptime()});
+    for (const auto& member : activity.members)
+        core_.connection->cache_person({member.username, member.displayName, member.avatarUrl});
     return activity;
 }
 

@@ -4,6 +4,9 @@
 
 #include "api/device.h"
 #include "api/messages.h"
+#include "base/argument.h"
+#include "base/text.h"
+#include "connection/connection.h"
 #include "core/app_state.h"
 #include "library/library.h"
 #include "platform/network.h"
@@ -30,6 +33,14 @@ std::vector<std::string> wake_addresses(Network& network)
             std::ranges::find(addresses, adapter.hardware_address) == addresses.end())
             addresses.push_back(std::move(adapter.hardware_address));
     return addresses;
+}
+
+bool is_call_signal(const CallSignal& signal)
+{
+    constexpr std::string_view kinds[] = {"invite", "accept", "decline",   "cancel", "hangup",
+                                          "offer",  "answer", "candidate", "busy",   "state"};
+    return validate_username(signal.from) && is_reference_text(signal.callId) && signal.callId.size() >= 8 &&
+           std::ranges::count(kinds, signal.kind);
 }
 
 }
@@ -86,6 +97,8 @@ Milliseconds MessageLine::fetch_inbox()
         return pause_.after(inbox.error());
     pause_.answered();
     cursors_ = {inbox->cursor, inbox->signalCursor};
+    core_.connection->store_chat_summaries(inbox->items);
+    core_.connection->link_announced.emit();
     core_.emit_changed("messages:changed");
     return Milliseconds(0);
 }
@@ -102,17 +115,29 @@ Milliseconds MessageLine::poll()
         return pause_.after(news.error());
     pause_.answered();
     cursors_ = {news->cursor, std::max(cursors_->signals, news->signalCursor)};
-    take(*news);
     bool empty = news->items.empty() && news->signals.empty();
+    take(*news);
     // A service that does not hold requests is not asked without end.
     return empty && core_.clock->uptime() - started < hardly_held ? jittered(after_hardly_held)
                                                                   : Milliseconds(0);
 }
 
-void MessageLine::take(const MessagePoll& news)
+void MessageLine::take(MessagePoll& news)
 {
     if (!news.items.empty())
         core_.emit_changed("messages:changed");
+    take_signals(std::move(news.signals));
+}
+
+void MessageLine::take_signals(std::vector<CallSignal> signals)
+{
+    for (auto& signal : signals) {
+        if (signal.kind == "link")
+            core_.connection->link_announced.emit();
+        // Offers and answers pass once they can be verified.
+        else if (is_call_signal(signal) && signal.kind != "offer" && signal.kind != "answer")
+            core_.connection->call_signal_came.emit(signal);
+    }
 }
 
 }

@@ -23,7 +23,8 @@ private:
     Milliseconds turn(); // how long to wait before the next one
     Milliseconds fetch_inbox();
     Milliseconds poll();
-    void take(const MessagePoll& news);
+    void take(MessagePoll& news);
+    void take_signals(std::vector<CallSignal> signals);
 
     Core& core_;
     std::mutex telling_; // one after the other, and each says what is set by then

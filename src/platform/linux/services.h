@@ -18,6 +18,7 @@ std::shared_ptr<Desktop> linux_desktop();
 std::shared_ptr<GlobalKeys> linux_global_keys();
 // One for each data folder. `runtime` is this user's alone.
 std::shared_ptr<SingleInstance> linux_single_instance(const Path& runtime, const Path& data);
+std::shared_ptr<LocalSockets> linux_local_sockets(const Path& runtime);
 std::shared_ptr<Opener> linux_opener(const Path& home);
 std::shared_ptr<Autostart> linux_autostart(const Path& home);
 std::vector<Browser> linux_browsers(const Path& home);

@@ -6,7 +6,6 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/socket.h>
-#include <sys/un.h>
 #include <unistd.h>
 
 #include "base/clock.h"
@@ -14,39 +13,13 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/linux/services.h"
+#include "platform/linux/unix_socket.h"
 
 namespace pexlo {
 
 namespace {
 
 constexpr std::size_t most_bytes = 64 * 1024;
-
-class File {
-public:
-    explicit File(int number = -1) : number_(number) {}
-    File(File&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
-    File& operator=(File&& other) noexcept
-    {
-        std::swap(number_, other.number_);
-        return *this;
-    }
-    ~File()
-    {
-        if (number_ >= 0)
-            close(number_);
-    }
-    operator int() const { return number_; }
-
-private:
-    int number_;
-};
-
-bool is_own_user(int connection)
-{
-    ucred peer{};
-    socklen_t size = sizeof peer;
-    return getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == geteuid();
-}
 
 void give_up_after(int connection, int seconds)
 {
@@ -60,16 +33,13 @@ class LinuxSingleInstance final : public SingleInstance {
 public:
     LinuxSingleInstance(const Path& runtime, const Path& data)
         : name_(fmt::format("net.pexlo.desktop-{:016x}", std::hash<std::string>()(data.string())))
-    {
-        std::error_code ignored;
-        std::filesystem::create_directories(runtime, ignored);
-        folder_ = File(open(runtime.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    }
+        , folder_(open_socket_folder(runtime))
+    {}
     ~LinuxSingleInstance() override { stop_listening(); }
 
     bool claim(const std::vector<std::string>& arguments) override
     {
-        lock_ = File(openat(folder_, (name_ + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        lock_ = Descriptor(openat(folder_, (name_ + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
         if (lock_ < 0) {
             log_warning("Pexlo could not start: its lock file cannot be written: {}", std::strerror(errno));
             return false;
@@ -96,10 +66,10 @@ public:
         listener_ = std::jthread([this,
                                   on_later_start = std::move(on_later_start)](const std::stop_token& stop) {
             while (!stop.stop_requested()) {
-                File connection(accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC));
+                Descriptor connection(accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC));
                 if (connection < 0 && !stop.stop_requested())
                     (void)clock_.wait(Milliseconds(100)); // short of something, which takes time to mend
-                if (connection < 0 || !is_own_user(connection))
+                if (connection < 0 || !own_users_peer(connection))
                     continue;
                 give_up_after(connection, 2);
                 // One byte says that they arrived.
@@ -118,37 +88,30 @@ public:
         if (listener_.joinable())
             listener_.join();
         unlinkat(folder_, socket_name().c_str(), 0);
-        socket_ = File();
+        socket_ = Descriptor();
     }
 
 private:
     std::string socket_name() const { return name_ + ".socket"; }
 
-    // By way of the open folder: the whole path may be longer than a socket's address.
-    sockaddr_un address() const
-    {
-        sockaddr_un address{.sun_family = AF_UNIX};
-        auto path = fmt::format("/proc/self/fd/{}/{}", static_cast<int>(folder_), socket_name());
-        std::strncpy(address.sun_path, path.c_str(), sizeof address.sun_path - 1);
-        return address;
-    }
+    sockaddr_un address() const { return socket_address(folder_, socket_name()); }
 
     void open_socket()
     {
         unlinkat(folder_, socket_name().c_str(), 0); // of a program that ended without a word
-        socket_ = File(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        socket_ = Descriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
         auto address = this->address();
         if (bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
             ::listen(socket_, 8) != 0) {
             log_warning("Later starts of Pexlo cannot reach this one: {}", std::strerror(errno));
-            socket_ = File();
+            socket_ = Descriptor();
         }
     }
 
     // Arguments in a row, each ended by a zero byte.
     bool hand_over(const std::vector<std::string>& arguments) const
     {
-        File connection(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        Descriptor connection(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
         give_up_after(connection, 10); // of connecting, too
         auto address = this->address();
         if (connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
@@ -181,7 +144,7 @@ private:
 
     SystemClock clock_;
     std::string name_;
-    File folder_, lock_, socket_;
+    Descriptor folder_, lock_, socket_;
     std::jthread listener_;
 };
 

@@ -10,6 +10,7 @@ Platform this_system()
     system.folders = linux_folders();
     system.secrets = linux_secret_store(system.folders->data());
     system.network = linux_network();
+    system.sockets = linux_local_sockets(system.folders->runtime());
 
     auto pc = pc_folder(system.folders->home());
     system.drives = linux_drives(pc);
