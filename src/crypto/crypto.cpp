@@ -57,6 +57,16 @@ std::optional<Secret> as_secret(std::optional<Bytes>&& bytes)
     return Secret(std::move(*bytes));
 }
 
+// OpenSSL's hashes use the processor's own instructions, which counts when whole files pass through.
+Bytes hmac(const char* hash, std::size_t size, std::string_view key, std::string_view message)
+{
+    Bytes digest(size, '\0');
+    if (!EVP_Q_mac(nullptr, "HMAC", nullptr, hash, nullptr, raw(key), key.size(), raw(message),
+                   message.size(), writable(digest), digest.size(), nullptr))
+        std::abort();
+    return digest;
+}
+
 }
 
 Result<Secret> random_secret(std::size_t count)
@@ -146,12 +156,17 @@ Bytes sha512(std::string_view bytes)
 
 Bytes hmac_sha256(std::string_view key, std::string_view message)
 {
-    // OpenSSL's SHA-256 uses the processor's own instructions, which counts when whole files pass through.
-    Bytes digest(32, '\0');
-    if (!EVP_Q_mac(nullptr, "HMAC", nullptr, "SHA256", nullptr, raw(key), key.size(), raw(message),
-                   message.size(), writable(digest), digest.size(), nullptr))
-        std::abort();
-    return digest;
+    return hmac("SHA256", 32, key, message);
+}
+
+Bytes hmac_sha512(std::string_view key, std::string_view message)
+{
+    return hmac("SHA512", 64, key, message);
+}
+
+Bytes hmac_sha1(std::string_view key, std::string_view message)
+{
+    return hmac("SHA1", 20, key, message);
 }
 
 Secret hkdf(std::string_view salt, std::string_view input, std::string_view info)

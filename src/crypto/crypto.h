@@ -43,6 +43,8 @@ std::optional<Secret> open_secret(const Secret& key, std::string_view bound, std
 
 Bytes sha512(std::string_view bytes);
 Bytes hmac_sha256(std::string_view key, std::string_view message);
+Bytes hmac_sha512(std::string_view key, std::string_view message);
+Bytes hmac_sha1(std::string_view key, std::string_view message); // for two-factor codes, which prescribe it
 // RFC 5869 with SHA-256, 32 bytes. No salt is an empty one.
 Secret hkdf(std::string_view salt, std::string_view input, std::string_view info);
 

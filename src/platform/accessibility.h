@@ -28,6 +28,8 @@ public:
     // The address bar's text. Nothing that a page draws can pass for it.
     virtual std::optional<std::string> address() = 0;
     virtual bool address_bar_has_focus() = 0;
+    // Where the page on show came from: the bar may hold what the person began to type there.
+    virtual std::optional<std::string> page_address() = 0;
 
     // The page's first text and password fields, in their order; none when the page cannot be read.
     virtual std::optional<std::vector<PageElement>> fields(std::size_t most) = 0;

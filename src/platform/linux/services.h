@@ -16,6 +16,9 @@ std::shared_ptr<ProgramFile> linux_program_file(std::shared_ptr<Drives> drives);
 std::shared_ptr<SystemFacts> linux_system_facts(std::shared_ptr<Drives> drives);
 std::shared_ptr<Desktop> linux_desktop();
 std::shared_ptr<GlobalKeys> linux_global_keys();
+std::shared_ptr<Input> linux_input();
+std::shared_ptr<Clipboard> linux_clipboard();
+std::shared_ptr<Accessibility> linux_accessibility();
 // One for each data folder. `runtime` is this user's alone.
 std::shared_ptr<SingleInstance> linux_single_instance(const Path& runtime, const Path& data);
 std::shared_ptr<LocalSockets> linux_local_sockets(const Path& runtime);

@@ -21,6 +21,9 @@ Platform this_system()
     system.desktop = linux_desktop();
     system.keys = linux_global_keys();
     system.opener = linux_opener(system.folders->home());
+    system.input = linux_input();
+    system.clipboard = linux_clipboard();
+    system.accessibility = linux_accessibility();
     system.autostart = linux_autostart(system.folders->home());
     system.browsers = linux_browsers(system.folders->home());
     system.single_instance = linux_single_instance(system.folders->runtime(), system.folders->data());

@@ -1,0 +1,249 @@
+// X keeps no clipboard: whoever copied last owns the selection CLIPBOARD and answers those who paste. A
+// thread of ours does that, so that a secret never passes through the window toolkit.
+#include "platform/clipboard.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "base/guarded.h"
+#include "base/text.h"
+#include "platform/linux/services.h"
+#include "platform/linux/x_server.h"
+
+namespace pexlo {
+
+namespace {
+
+using Formats = std::vector<std::pair<std::string_view, std::string_view>>; // name and content
+
+constexpr auto patience = std::chrono::seconds(2);
+
+class Selection {
+public:
+    // Null without an X server.
+    static std::unique_ptr<Selection> open()
+    {
+        auto selection = std::make_unique<Selection>();
+        if (!selection->server_.works())
+            return nullptr;
+        selection->begin();
+        return selection;
+    }
+
+    ~Selection()
+    {
+        if (!thread_.joinable())
+            return;
+        xcb_destroy_window(connection(), window_);
+        xcb_flush(connection());
+        thread_.join();
+    }
+
+    bool works() const { return server_.works(); }
+
+    // The server's clock, which it tells only with an event.
+    std::optional<xcb_timestamp_t> now()
+    {
+        return await(told_time_, [&] {
+            xcb_change_property(connection(), XCB_PROP_MODE_APPEND, window_, XCB_ATOM_WM_NAME,
+                                XCB_ATOM_STRING, 8, 0, nullptr);
+        });
+    }
+
+    // The server refuses when somebody has copied since `time`.
+    bool offer(const Formats& formats, xcb_timestamp_t time)
+    {
+        std::map<xcb_atom_t, Secret> offered;
+        for (auto [name, content] : formats)
+            offered[server_.atom(name)] = Secret::copy_of(content);
+        {
+            std::scoped_lock lock(mutex_);
+            offered_ = std::move(offered);
+            owned_since_ = time;
+        }
+        xcb_set_selection_owner(connection(), window_, clipboard_, time);
+        auto owner = server_.ask(xcb_get_selection_owner, xcb_get_selection_owner_reply, clipboard_);
+        return owner && owner->owner == window_;
+    }
+
+    // Whoever owns it: a clipboard manager may have taken the text over from us.
+    bool holds(const Secret& text)
+    {
+        auto place = server_.atom("PEXLO_PASTED"), format = server_.atom("UTF8_STRING");
+        auto answer = await(pasted_, [&] {
+            xcb_convert_selection(connection(), window_, clipboard_, format, place, XCB_CURRENT_TIME);
+        });
+        if (answer != place)
+            return false;
+        auto pasted =
+            server_.ask(xcb_get_property, xcb_get_property_reply, true, window_, place,
+                        XCB_GET_PROPERTY_TYPE_ANY, 0, static_cast<std::uint32_t>(text.size() / 4 + 1));
+        if (!pasted)
+            return false;
+        auto* bytes = static_cast<char*>(xcb_get_property_value(pasted.get()));
+        auto size = static_cast<std::size_t>(xcb_get_property_value_length(pasted.get()));
+        bool same = pasted->bytes_after == 0 && equal_in_constant_time({bytes, size}, text.reveal());
+        wipe(bytes, size);
+        return same;
+    }
+
+private:
+    xcb_connection_t* connection() const { return server_.connection(); }
+
+    void begin()
+    {
+        clipboard_ = server_.atom("CLIPBOARD");
+        targets_ = server_.atom("TARGETS");
+        timestamp_ = server_.atom("TIMESTAMP");
+        window_ = xcb_generate_id(connection());
+        std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+        xcb_create_window(connection(), 0, window_, server_.screen().root, 0, 0, 1, 1, 0,
+                          XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &events);
+        thread_ = std::thread([this] { serve(); });
+    }
+
+    // Sends a request whose answer is an event.
+    template <class Request>
+    std::optional<std::uint32_t> await(std::optional<std::uint32_t>& answer, Request&& request)
+    {
+        std::unique_lock lock(mutex_);
+        answer.reset();
+        request();
+        xcb_flush(connection());
+        heard_.wait_for(lock, patience, [&] { return answer.has_value(); });
+        return answer;
+    }
+
+    void serve()
+    {
+        while (auto event = Owned<xcb_generic_event_t>(xcb_wait_for_event(connection()))) {
+            std::scoped_lock lock(mutex_);
+            switch (event->response_type & 0x7f) {
+            case XCB_SELECTION_REQUEST:
+                hand_out(reinterpret_cast<xcb_selection_request_event_t&>(*event));
+                break;
+            case XCB_SELECTION_CLEAR:
+                if (reinterpret_cast<xcb_selection_clear_event_t&>(*event).time > owned_since_)
+                    offered_.clear();
+                break;
+            case XCB_SELECTION_NOTIFY:
+                pasted_ = reinterpret_cast<xcb_selection_notify_event_t&>(*event).property;
+                break;
+            case XCB_PROPERTY_NOTIFY:
+                if (auto& change = reinterpret_cast<xcb_property_notify_event_t&>(*event);
+                    change.atom == XCB_ATOM_WM_NAME)
+                    told_time_ = change.time;
+                break;
+            case XCB_DESTROY_NOTIFY:
+                return;
+            }
+            heard_.notify_all();
+        }
+    }
+
+    void hand_out(const xcb_selection_request_event_t& request)
+    {
+        auto place = request.property ? request.property : request.target;
+        auto put = [&](xcb_atom_t type, std::uint8_t bits, std::size_t count, const void* values) {
+            xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, request.requestor, place, type, bits,
+                                static_cast<std::uint32_t>(count), values);
+        };
+        if (request.target == targets_) {
+            std::vector<xcb_atom_t> targets = {targets_, timestamp_};
+            for (const auto& format : offered_)
+                targets.push_back(format.first);
+            put(XCB_ATOM_ATOM, 32, targets.size(), targets.data());
+        } else if (request.target == timestamp_) {
+            put(XCB_ATOM_INTEGER, 32, 1, &owned_since_);
+        } else if (auto format = offered_.find(request.target); format != offered_.end()) {
+            put(request.target, 8, format->second.size(), format->second.reveal().data());
+        } else {
+            place = XCB_NONE;
+        }
+
+        // Every event that is sent has 32 bytes.
+        union {
+            char bytes[32] = {};
+            xcb_selection_notify_event_t event;
+        } answer;
+        answer.event = {XCB_SELECTION_NOTIFY, 0,    0, request.time, request.requestor, request.selection,
+                        request.target,       place};
+        xcb_send_event(connection(), false, request.requestor, XCB_EVENT_MASK_NO_EVENT, answer.bytes);
+        xcb_flush(connection());
+    }
+
+    XServer server_;
+    xcb_window_t window_ = XCB_NONE;
+    xcb_atom_t clipboard_ = XCB_NONE, targets_ = XCB_NONE, timestamp_ = XCB_NONE;
+    std::thread thread_;
+
+    std::mutex mutex_; // for all below
+    std::condition_variable heard_;
+    std::map<xcb_atom_t, Secret> offered_;
+    xcb_timestamp_t owned_since_ = 0;
+    std::optional<std::uint32_t> told_time_, pasted_;
+};
+
+class LinuxClipboard final : public Clipboard {
+public:
+    Result<> copy_file(const Path& file) override
+    {
+        std::string address = "file://";
+        for (const auto& part : file.relative_path())
+            address += "/" + url_encode(part.native());
+        return copy(
+            {{"text/uri-list", address + "\r\n"}, {"x-special/gnome-copied-files", "copy\n" + address}});
+    }
+
+    Result<> copy_secret(const Secret& text) override
+    {
+        auto clear = text.reveal();
+        Formats formats = {{"UTF8_STRING", clear},
+                           {"text/plain;charset=utf-8", clear},
+                           {"x-kde-passwordManagerHint", "secret"}};
+        // The formats of old programs have another encoding, which agrees only in ASCII.
+        if (std::ranges::all_of(clear, [](unsigned char byte) { return byte < 0x80; }))
+            formats.insert(formats.end(), {{"STRING", clear}, {"text/plain", clear}});
+        return copy(formats);
+    }
+
+    void take_back(const Secret& text) override
+    {
+        auto held = selection_.lock();
+        auto& selection = *held;
+        if (!selection)
+            return;
+        // Offering nothing, instead of giving the selection up: some desktops would bring their copy back.
+        if (auto before = selection->now(); before && selection->holds(text))
+            selection->offer({}, *before);
+    }
+
+private:
+    Result<> copy(const Formats& formats)
+    {
+        auto held = selection_.lock();
+        auto& selection = *held;
+        if (!selection || !selection->works())
+            selection = Selection::open();
+        auto now = selection ? selection->now() : std::nullopt;
+        if (!now)
+            return said("The clipboard would not take it.");
+        if (!selection->offer(formats, *now))
+            return said("The clipboard is in use by another program. Try again.");
+        return {};
+    }
+
+    Guarded<std::unique_ptr<Selection>> selection_; // from the first copy on
+};
+
+}
+
+std::shared_ptr<Clipboard> linux_clipboard()
+{
+    return std::make_shared<LinuxClipboard>();
+}
+
+}

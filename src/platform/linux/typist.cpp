@@ -1,0 +1,243 @@
+// X knows keys, not characters. A character is typed by the key that gives it in the person's layout; one
+// that the layout lacks is put on an unused key for a moment.
+#include "platform/linux/typist.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+#include <vector>
+
+#define explicit explicit_ // the name of a member in this C header
+#include <xcb/xkb.h>
+#undef explicit
+#include <xcb/xtest.h>
+#include <xkbcommon/xkbcommon-x11.h>
+
+#include "platform/linux/x_server.h"
+
+namespace pexlo {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Moment = std::chrono::steady_clock::time_point;
+
+// Programs look a key up when they come to it, not when it was pressed: its meaning must stand for a while.
+constexpr auto before_lent_key = 10ms, after_lent_key = 250ms;
+
+constexpr xcb_keycode_t tab_key = 23, enter_key = 36, a_key = 38;
+constexpr xcb_keycode_t last_writing_key = 61;                    // of the block of digits, letters and signs
+constexpr xcb_keycode_t other_writing_keys[] = {65, 94, 97, 132}; // space, and those that few keyboards have
+
+// Keys that are pressed in this order and let go in the opposite one.
+using Chord = std::vector<xcb_keycode_t>;
+
+struct Release {
+    void operator()(xkb_context* context) const { xkb_context_unref(context); }
+    void operator()(xkb_keymap* keymap) const { xkb_keymap_unref(keymap); }
+    void operator()(xkb_state* state) const { xkb_state_unref(state); }
+};
+template <class T>
+using Counted = std::unique_ptr<T, Release>;
+
+class XTypist final : public Typist {
+public:
+    bool begin()
+    {
+        if (!server_.works() || !server_.has(&xcb_test_id) ||
+            !xkb_x11_setup_xkb_extension(server_.connection(), 1, 0, XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS,
+                                         nullptr, nullptr, nullptr, nullptr) ||
+            !read_layout())
+            return false;
+        // The server changes to a keyboard's own layout at its first key, and ours is a keyboard of its own.
+        if (!unused_.empty() && !(strike({unused_.front().key}) && read_layout()))
+            return false;
+        auto state = keyboard_state();
+        caps_lock_ = state && (state->lockedMods & XCB_MOD_MASK_LOCK);
+        if (caps_lock_)
+            set_caps_lock(false);
+        return true;
+    }
+
+    ~XTypist() override
+    {
+        for (auto& lent : unused_)
+            if (lent.character) {
+                std::this_thread::sleep_until(lent.struck + after_lent_key);
+                set_symbol(lent.key, XKB_KEY_NoSymbol);
+            }
+        if (caps_lock_)
+            set_caps_lock(true);
+        arrived();
+    }
+
+    bool type(char32_t character) override
+    {
+        auto state = state_without_held_keys();
+        if (!state)
+            return false;
+        if (auto chord = chord_for(character, *state))
+            return strike(*chord);
+        return type_on_lent_key(character);
+    }
+
+    bool select_all() override
+    {
+        auto state = state_without_held_keys();
+        auto control = key_of(XKB_KEY_Control_L);
+        if (!state || !control)
+            return false;
+        // With a layout of another script programs go by the key's place.
+        return strike({*control, chord_for('a', *state).value_or(Chord{a_key}).back()});
+    }
+
+    bool press_tab() override { return state_without_held_keys() && strike({tab_key}); }
+    bool press_enter() override { return state_without_held_keys() && strike({enter_key}); }
+
+private:
+    struct UnusedKey {
+        xcb_keycode_t key;
+        char32_t character = 0;
+        Moment struck;
+    };
+
+    bool read_layout()
+    {
+        Counted<xkb_context> context(xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES));
+        if (!context)
+            return false;
+        auto* connection = server_.connection();
+        layout_.reset(xkb_x11_keymap_new_from_device(context.get(), connection,
+                                                     xkb_x11_get_core_keyboard_device_id(connection),
+                                                     XKB_KEYMAP_COMPILE_NO_FLAGS));
+        if (!layout_)
+            return false;
+        unused_.clear();
+        for (unsigned key = 255; key > last_writing_key; --key)
+            if (xkb_keymap_num_layouts_for_key(layout_.get(), key) == 0)
+                unused_.push_back({static_cast<xcb_keycode_t>(key)});
+        return true;
+    }
+
+    Owned<xcb_xkb_get_state_reply_t> keyboard_state() const
+    {
+        return server_.ask(xcb_xkb_get_state, xcb_xkb_get_state_reply, XCB_XKB_ID_USE_CORE_KBD);
+    }
+
+    // Shift or Ctrl under the person's finger would make something else of every key.
+    Owned<xcb_xkb_get_state_reply_t> state_without_held_keys() const
+    {
+        for (int tries = 0; tries < 100; ++tries) {
+            auto state = keyboard_state();
+            if (!state || (state->baseMods | state->latchedMods) == 0)
+                return state;
+            std::this_thread::sleep_for(20ms);
+        }
+        return nullptr;
+    }
+
+    void set_caps_lock(bool on) const
+    {
+        xcb_xkb_latch_lock_state(server_.connection(), XCB_XKB_ID_USE_CORE_KBD, XCB_MOD_MASK_LOCK,
+                                 on ? XCB_MOD_MASK_LOCK : 0, false, 0, 0, false, 0);
+    }
+
+    std::optional<xcb_keycode_t> key_of(xkb_keysym_t symbol) const
+    {
+        for (unsigned key = 8; key <= 255; ++key) {
+            const xkb_keysym_t* symbols = nullptr;
+            if (xkb_keymap_key_get_syms_by_level(layout_.get(), key, 0, 0, &symbols) == 1 &&
+                *symbols == symbol)
+                return static_cast<xcb_keycode_t>(key);
+        }
+        return std::nullopt;
+    }
+
+    // Tries the keys out on a model of the keyboard: plain, with Shift, with AltGr, with both.
+    std::optional<Chord> chord_for(char32_t character, const xcb_xkb_get_state_reply_t& now) const
+    {
+        auto shift = key_of(XKB_KEY_Shift_L), third = key_of(XKB_KEY_ISO_Level3_Shift);
+        std::vector<Chord> held = {{}};
+        if (shift)
+            held.push_back({*shift});
+        if (shift && third)
+            held.insert(held.end(), {{*third}, {*shift, *third}});
+
+        Chord writing(std::begin(other_writing_keys), std::end(other_writing_keys));
+        for (xcb_keycode_t key = last_writing_key; key >= 10; --key)
+            writing.insert(writing.begin(), key);
+
+        for (auto& chord : held) {
+            Counted<xkb_state> model(xkb_state_new(layout_.get()));
+            xkb_state_update_mask(model.get(), 0, 0, now.lockedMods, 0, 0, now.group);
+            for (auto key : chord)
+                xkb_state_update_key(model.get(), key, XKB_KEY_DOWN);
+            for (auto key : writing)
+                if (xkb_state_key_get_utf32(model.get(), key) == character) {
+                    chord.push_back(key);
+                    return chord;
+                }
+        }
+        return std::nullopt;
+    }
+
+    bool type_on_lent_key(char32_t character)
+    {
+        if (unused_.empty())
+            return false;
+        auto lent = std::ranges::find(unused_, character, &UnusedKey::character);
+        if (lent == unused_.end()) {
+            lent = std::ranges::min_element(unused_, {}, &UnusedKey::struck);
+            if (lent->character)
+                std::this_thread::sleep_until(lent->struck + after_lent_key);
+            lent->character = character;
+            set_symbol(lent->key, character < 0x100 ? character : 0x01000000 | character);
+            arrived();
+            std::this_thread::sleep_for(before_lent_key);
+        }
+        bool sent = strike({lent->key});
+        lent->struck = std::chrono::steady_clock::now();
+        return sent;
+    }
+
+    void set_symbol(xcb_keycode_t key, xcb_keysym_t symbol) const
+    {
+        // Twice: of a lone capital letter the server would make a key for the small one.
+        xcb_keysym_t plain_and_shifted[] = {symbol, symbol};
+        xcb_change_keyboard_mapping(server_.connection(), 1, key, 2, plain_and_shifted);
+    }
+
+    bool strike(const Chord& chord) const
+    {
+        for (auto key : chord)
+            send_device_event(server_, XCB_KEY_PRESS, key);
+        for (auto key = chord.rbegin(); key != chord.rend(); ++key)
+            send_device_event(server_, XCB_KEY_RELEASE, *key);
+        return arrived();
+    }
+
+    // Waits until the server has done all that it was told.
+    bool arrived() const { return server_.ask(xcb_get_input_focus, xcb_get_input_focus_reply) != nullptr; }
+
+    XServer server_;
+    Counted<xkb_keymap> layout_;
+    std::vector<UnusedKey> unused_;
+    bool caps_lock_ = false; // was on
+};
+
+}
+
+std::unique_ptr<Typist> linux_typist()
+{
+    auto typist = std::make_unique<XTypist>();
+    return typist->begin() ? std::move(typist) : nullptr;
+}
+
+void send_device_event(const XServer& server, std::uint8_t type, std::uint8_t detail, int x, int y)
+{
+    auto narrow = [](int value) { return static_cast<std::int16_t>(std::clamp(value, -32768, 32767)); };
+    xcb_test_fake_input(server.connection(), type, detail, XCB_CURRENT_TIME, XCB_NONE, narrow(x), narrow(y),
+                        0);
+}
+
+}
