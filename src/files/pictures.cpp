@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "files/picked_files.h"
+#include "pixels/pixels.h"
 #include "platform/dialogs.h"
 
 namespace pexlo {
@@ -50,8 +51,7 @@ Result<std::optional<PickedImage>> pick_picture(Core& core, const PictureLimit& 
     auto picked = core.picked_files->add({chosen.front()});
     if (picked.empty()) // It went away meanwhile.
         return word("failed");
-    return PickedImage{picked.front().token, picked.front().name,
-                       "data:" + std::string(picture.type) + ";base64," + base64_encode(picture.bytes)};
+    return PickedImage{picked.front().token, picked.front().name, to_data_url(picture.type, picture.bytes)};
 }
 
 Result<Picture> read_picked_picture(Core& core, std::string_view token, const PictureLimit& limit)

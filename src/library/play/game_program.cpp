@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/text.h"
+#include "pixels/pixels.h"
 #include "platform/drives.h"
 #include "platform/pc_path.h"
 #include "platform/program_file.h"
@@ -118,7 +119,7 @@ std::optional<std::string> exe_icon(const Platform& system, const ScannedGame& g
     auto native = folder ? face_of(*folder, game.exe_names) : std::nullopt;
     auto program = native ? system.drives->to_windows(*native) : std::nullopt;
     auto icon = program ? system.program_file->icon(*program, icon_size) : std::nullopt;
-    return icon ? std::optional("data:image/png;base64," + base64_encode(icon->png)) : std::nullopt;
+    return icon ? std::optional(to_data_url("image/png", icon->png)) : std::nullopt;
 }
 
 }

@@ -4,30 +4,24 @@
 
 #include <png.h>
 
+#include "pixels/pixels.h"
+
 namespace pexlo {
 
 namespace {
 
 constexpr std::uint32_t largest_side = 1024;
 
-struct Picture {
-    std::uint32_t width = 0, height = 0;
-    std::string pixels; // red, green, blue and alpha, from the top
-
-    char* at(std::uint32_t x, std::uint32_t y) { return pixels.data() + (std::size_t{y} * width + x) * 4; }
-};
-
-std::optional<Picture> read_png(std::string_view bytes)
+std::optional<Pixels> read_png(std::string_view bytes)
 {
     png_image image = {};
     image.version = PNG_IMAGE_VERSION;
     if (!png_image_begin_read_from_memory(&image, bytes.data(), bytes.size()))
         return std::nullopt;
-    image.format = PNG_FORMAT_RGBA;
-    Picture picture{image.width, image.height, {}};
+    image.format = PNG_FORMAT_BGRA;
     if (image.width <= largest_side && image.height <= largest_side) {
-        picture.pixels.resize(PNG_IMAGE_SIZE(image));
-        if (png_image_finish_read(&image, nullptr, picture.pixels.data(), 0, nullptr))
+        Pixels picture({image.width, image.height});
+        if (png_image_finish_read(&image, nullptr, picture.bytes.data(), 0, nullptr))
             return picture;
     }
     png_image_free(&image);
@@ -36,7 +30,7 @@ std::optional<Picture> read_png(std::string_view bytes)
 
 // A Windows bitmap as icons hold it: from the bottom, and below it a second one of single bits that hide
 // pixels.
-std::optional<Picture> read_bitmap(std::string_view bytes)
+std::optional<Pixels> read_bitmap(std::string_view bytes)
 {
     auto header = u32_at(bytes, 0), width = u32_at(bytes, 4), height = u32_at(bytes, 8) / 2;
     auto bits = u16_at(bytes, 14);
@@ -53,7 +47,7 @@ std::optional<Picture> read_bitmap(std::string_view bytes)
         return std::nullopt;
     bool has_hidden = bytes.size() - hidden >= row_size(1) * height;
 
-    Picture picture{width, height, std::string(std::size_t{width} * height * 4, '\0')};
+    Pixels picture({width, height});
     bool has_alpha = false;
     for (std::uint32_t y = 0; y < height; ++y) {
         auto row = bytes.substr(rows + row_size(bits) * (height - 1 - y), row_size(bits));
@@ -67,10 +61,8 @@ std::optional<Picture> read_bitmap(std::string_view bytes)
                 color = bytes.data() + palette + index * 4;
             }
             auto* pixel = picture.at(x, y);
-            pixel[0] = color[2];
-            pixel[1] = color[1];
-            pixel[2] = color[0];
-            pixel[3] = bits == 32 ? color[3] : '\xff';
+            std::copy_n(color, 3, pixel);
+            pixel[3] = bits == 32 ? color[3] : 255;
             has_alpha |= bits == 32 && color[3] != 0;
         }
     }
@@ -79,52 +71,9 @@ std::optional<Picture> read_bitmap(std::string_view bytes)
     for (std::uint32_t y = 0; y < height; ++y)
         for (std::uint32_t x = 0; x < width; ++x) {
             auto byte = has_hidden ? bytes[hidden + row_size(1) * (height - 1 - y) + x / 8] : '\0';
-            picture.at(x, y)[3] = static_cast<unsigned char>(byte) >> (7 - x % 8) & 1 ? '\0' : '\xff';
+            picture.at(x, y)[3] = static_cast<unsigned char>(byte) >> (7 - x % 8) & 1 ? 0 : 255;
         }
     return picture;
-}
-
-// Each new pixel is the mean of those that it covers; hidden ones lend no colour.
-Picture shrink(Picture from, std::uint32_t size)
-{
-    auto longer = std::max(from.width, from.height);
-    if (longer <= size)
-        return from;
-    auto scaled = [&](std::uint32_t side) { return std::max(1u, side * size / longer); };
-    Picture to{scaled(from.width), scaled(from.height), {}};
-    to.pixels.resize(std::size_t{to.width} * to.height * 4);
-    for (std::uint32_t y = 0; y < to.height; ++y)
-        for (std::uint32_t x = 0; x < to.width; ++x) {
-            std::uint64_t sums[3] = {}, alpha = 0, count = 0;
-            for (auto v = y * from.height / to.height; v < (y + 1) * from.height / to.height; ++v)
-                for (auto u = x * from.width / to.width; u < (x + 1) * from.width / to.width; ++u) {
-                    const auto* pixel = reinterpret_cast<const unsigned char*>(from.at(u, v));
-                    for (int i = 0; i < 3; ++i)
-                        sums[i] += std::uint64_t{pixel[i]} * pixel[3];
-                    alpha += pixel[3];
-                    ++count;
-                }
-            auto* pixel = to.at(x, y);
-            for (int i = 0; i < 3; ++i)
-                pixel[i] = static_cast<char>(alpha ? sums[i] / alpha : 0);
-            pixel[3] = static_cast<char>(alpha / count);
-        }
-    return to;
-}
-
-std::optional<std::string> write_png(const Picture& picture)
-{
-    png_image image = {};
-    image.version = PNG_IMAGE_VERSION;
-    image.width = picture.width;
-    image.height = picture.height;
-    image.format = PNG_FORMAT_RGBA;
-    std::string bytes(PNG_IMAGE_PNG_SIZE_MAX(image), '\0');
-    png_alloc_size_t size = bytes.size();
-    if (!png_image_write_to_memory(&image, bytes.data(), &size, 0, picture.pixels.data(), 0, nullptr))
-        return std::nullopt;
-    bytes.resize(size);
-    return bytes;
 }
 
 }
@@ -152,7 +101,10 @@ std::optional<std::string> program_icon(const PeResources& resources, std::uint3
     if (!content)
         return std::nullopt;
     auto picture = content->starts_with("\x89PNG") ? read_png(*content) : read_bitmap(*content);
-    return picture ? write_png(shrink(std::move(*picture), size)) : std::nullopt;
+    if (!picture)
+        return std::nullopt;
+    auto png = encode_png(shrink(*picture, {size, size}, Alpha::Counts));
+    return png ? std::optional(std::move(*png)) : std::nullopt;
 }
 
 }

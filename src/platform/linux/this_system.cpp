@@ -20,6 +20,7 @@ Platform this_system()
     system.facts = linux_system_facts(system.drives);
     system.desktop = linux_desktop();
     system.keys = linux_global_keys();
+    system.screens = linux_screens();
     system.opener = linux_opener(system.folders->home());
     system.input = linux_input();
     system.clipboard = linux_clipboard();
