@@ -9,6 +9,8 @@ import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { fileURLToPath } from "node:url";
 
+import { trustSettings } from "../service/downloads/keys.mjs";
+
 const root = fileURLToPath(new URL("..", import.meta.url));
 const kept = `${root}.run`;
 const program = `${root}build/pexlo`;
@@ -28,7 +30,7 @@ if (origin) {
     const service = await ownService();
     Object.assign(env, {
         PEXLO_SERVICE: service.origin,
-        PEXLO_SERVICE_CA: service.ca,
+        ...trustSettings(service.ca),
         PEXLO_PC: await samplePc(),
         XDG_DATA_HOME: `${kept}/data`,
     });

@@ -18,7 +18,8 @@ import { library } from "./games/library.mjs";
 import { liven } from "./peer/life.mjs";
 import { links } from "./account/links.mjs";
 import { messages } from "./chat/messages.mjs";
-import { modules, packModules, signingKeyIn } from "./downloads/modules.mjs";
+import { signingKeysIn } from "./downloads/keys.mjs";
+import { modules } from "./downloads/modules.mjs";
 import { notifications } from "./people/notifications.mjs";
 import { elsewherePage } from "./account/pages.mjs";
 import { pairing } from "./account/pairing.mjs";
@@ -68,8 +69,7 @@ export async function startService({ port = 0, data = null, fresh = false, livel
     const world = new World(folder, { fresh });
     const keys = folder ?? mkdtempSync(join(tmpdir(), "pexlo-service-"));
     const { key, cert, ca } = certificatesIn(keys);
-    const moduleKey = signingKeyIn(keys);
-    world.packages = packModules(moduleKey);
+    world.signingKeys = signingKeysIn(keys);
     const peer = new Peer(world);
     const server = createServer({ key, cert, keepAliveTimeout: 65_000, requestTimeout: 0 }, (request, response) => {
         answer({ world, peer, lively, request, response }).catch((fault) => {
@@ -86,7 +86,7 @@ export async function startService({ port = 0, data = null, fresh = false, livel
     return {
         origin: world.origin,
         ca,
-        moduleKey: moduleKey.publicFile,
+        signingKeys: world.signingKeys,
         peer,
         async stop() {
             rest();

@@ -11,6 +11,7 @@ import { refuse } from "./server/http.mjs";
 export class World {
     bells = new Bells();
     origin = ""; // known once the server listens
+    signingKeys = null; // of downloads; known once the service has started
     passing = nothingYet(); // what lasts minutes and need not outlive the process
     #folder;
     #files = new Map();
@@ -133,6 +134,7 @@ const nothingYet = () => ({
     typing: [],
     tickets: new Map(),
     passes: new Map(),
+    modules: new Map(),
     community: { events: [], began: Date.now() },
 });
 

@@ -22,6 +22,7 @@ import { fileURLToPath } from "node:url";
 
 import puppeteer from "puppeteer-core";
 
+import { trustSettings } from "../service/downloads/keys.mjs";
 import { homeIn, openDesk } from "./desk.mjs";
 import { patience, until, within } from "./waiting.mjs";
 
@@ -43,7 +44,7 @@ export async function start({ desk, pc, data, service, ca, args = [], env = {}, 
         QTWEBENGINE_REMOTE_DEBUGGING: `127.0.0.1:${port}`,
         ...(pc && { PEXLO_PC: pc }),
         ...(service && { PEXLO_SERVICE: service.origin ?? service }),
-        ...((ca ?? service?.ca) && { PEXLO_SERVICE_CA: ca ?? service.ca }),
+        ...((ca ?? service?.ca) && trustSettings(ca ?? service.ca)),
         ...env,
     };
     const launchedAt = Date.now();

@@ -3,6 +3,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { postInChannel, tellMembers } from "../chat/communities.mjs";
 import { ticketFor } from "../account/devices.mjs";
+import { publishModule } from "../downloads/modules.mjs";
 import { played, signalPayload, textFor } from "../e2e/encryption.mjs";
 import { play, stopPlaying } from "../people/friends.mjs";
 import { recognise } from "../games/games.mjs";
@@ -16,6 +17,8 @@ import { addShare } from "../e2e/vault.mjs";
 import { now } from "../world.mjs";
 
 export const pushes = {
+    module: publishModule,
+
     /** `from` writes `text`, sealed as a PC would, or in the clear when `plain`. */
     message(world, { from, to, text = "", game = null, plain = false, replyTo = null }) {
         const body = plain ? text : textFor(world, from, to, { text, game });

@@ -22,7 +22,21 @@ std::string setting(const char* name, std::string otherwise)
 // "." and ".." pass url_encode, and would turn the request to another address.
 bool leads_elsewhere(std::string_view path)
 {
-    return std::ranges::any_of(split(path, '/'), [](auto part) { return part == "." || part == ".."; });
+    return std::ranges::any_of(split(path.substr(0, path.find('?')), '/'),
+                               [](auto part) { return part == "." || part == ".."; });
+}
+
+// Of "https://Host:8443/path", "host". None for an address that is not plainly of that form.
+std::optional<std::string> host_of(std::string_view address)
+{
+    constexpr std::string_view scheme = "https://";
+    if (!address.starts_with(scheme))
+        return std::nullopt;
+    address.remove_prefix(scheme.size());
+    address = address.substr(0, address.find_first_of("/?#"));
+    if (address.empty() || address.find_first_of("@\\") != address.npos)
+        return std::nullopt;
+    return ascii_lower(address.substr(0, address.starts_with('[') ? address.find(']') : address.find(':')));
 }
 
 std::optional<std::string> message_in(std::string_view body)
@@ -97,7 +111,20 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
                      .time_out = request.time_out,
                      .most_bytes = request.most_bytes,
                      .on_progress = std::move(request.on_progress),
+                     .on_body = std::move(request.on_body),
+                     .stop = std::move(request.stop),
+                     .longest_silence = request.longest_silence,
                      .trusted_certificates = trusted_certificates_};
+    if (!request.address.empty()) {
+        auto host = host_of(request.address);
+        if (!host)
+            return rejected(400);
+        if (host != host_of(origin_))
+            sent.trusted_certificates.clear();
+        sent.url = std::move(request.address);
+        request.with_token = false;
+        request.keep_session = true;
+    }
     if (!request.query.empty())
         sent.url += "?" + form_encode(request.query);
     if (!request.body.type.empty())

@@ -46,6 +46,9 @@ struct Request {
     std::string method = "GET";
     std::string path; // "/app/library"; what comes from outside goes through url_encode
     bool web = false; // the path belongs to the interface that the web site uses too: "/users/ann/profile"
+    // In place of a path: a whole address, of the service or of another. It never gets the token, and no
+    // answer from there signs anybody out. The service's certificates count for the service's host.
+    std::string address;
     NamedTexts query;
     NamedTexts headers;
     RequestBody body;
@@ -57,6 +60,10 @@ struct Request {
     std::span<const int> explained; // statuses whose message becomes said(message)
     int also_accepted = 0;          // a status that is an answer here, not a refusal
     std::function<bool(std::size_t received, std::size_t announced)> on_progress;
+    // These three as in HttpRequest; download.h is the way to use them.
+    std::function<bool(std::string_view piece)> on_body;
+    std::stop_token stop;
+    Seconds longest_silence{0};
 };
 
 class ApiClient {

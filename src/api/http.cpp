@@ -9,6 +9,7 @@
 
 #include <curl/curl.h>
 
+#include "base/guarded.h"
 #include "base/secret.h"
 #include "base/text.h"
 
@@ -18,6 +19,8 @@ namespace {
 
 constexpr Milliseconds longest_idle = Seconds(30); // of an open connection
 constexpr std::size_t progress_step = 64 * 1024;
+constexpr std::size_t most_unread =
+    4 * 1024 * 1024; // of a body that is handed on: a slow disk slows the line
 
 bool has_control_character(std::string_view text)
 {
@@ -46,13 +49,17 @@ public:
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_QUICK_EXIT, 1L); // Or a name lookup that hangs would hold up every other request.
         set(CURLOPT_BUFFERSIZE, 128 * 1024L);
+        if (request.longest_silence > Seconds(0)) {
+            set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+            set(CURLOPT_LOW_SPEED_TIME, static_cast<long>(request.longest_silence.count()));
+        }
         if (!request.trusted_certificates.empty())
             set(CURLOPT_CAINFO, request.trusted_certificates.c_str());
         set_method();
         set(CURLOPT_HTTPHEADER, headers_);
-        set(CURLOPT_HEADERFUNCTION, hand_on<&Transfer::take_header>);
+        set(CURLOPT_HEADERFUNCTION, hand_on_header);
         set(CURLOPT_HEADERDATA, this);
-        set(CURLOPT_WRITEFUNCTION, hand_on<&Transfer::take_body>);
+        set(CURLOPT_WRITEFUNCTION, hand_on_body);
         set(CURLOPT_WRITEDATA, this);
         set(CURLOPT_PRIVATE, this);
         set(CURLOPT_PREREQFUNCTION, may_send);
@@ -83,6 +90,13 @@ public:
     {
         return answered_ ? std::optional(std::move(answer)) : std::nullopt;
     }
+
+    // What has come of a body that is handed on, and has not been yet.
+    struct Unread {
+        std::string bytes;
+        bool paused = false; // nothing more comes until the transfer is resumed
+    };
+    Guarded<Unread> unread;
 
     CURL* const handle = curl_easy_init();
     HttpRequest request;
@@ -133,10 +147,24 @@ private:
         return again && !question ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
     }
 
-    template <auto take>
-    static std::size_t hand_on(char* data, std::size_t size, std::size_t count, Transfer* self)
+    static std::size_t hand_on_header(char* data, std::size_t size, std::size_t count, Transfer* self)
     {
-        return (self->*take)({data, size * count}) ? size * count : 0; // 0 ends the transfer
+        return self->take_header({data, size * count}) ? size * count : 0; // 0 ends the transfer
+    }
+
+    static std::size_t hand_on_body(char* data, std::size_t size, std::size_t count, Transfer* self)
+    {
+        if (self->must_pause())
+            return CURL_WRITEFUNC_PAUSE;
+        return self->take_body({data, size * count}) ? size * count : 0;
+    }
+
+    bool hands_body_on() const { return request.on_body && answer.status / 100 == 2; }
+
+    bool must_pause()
+    {
+        auto waiting = unread.lock();
+        return waiting->paused = waiting->bytes.size() >= most_unread;
     }
 
     bool take_header(std::string_view line)
@@ -168,18 +196,21 @@ private:
             return true;
         announced = static_cast<std::size_t>(length);
         too_long_ = announced > request.most_bytes;
-        if (!too_long_) // The announcement may lie: the rest is taken as it comes.
+        if (!too_long_ && !hands_body_on()) // The announcement may lie: the rest is taken as it comes.
             answer.body.reserve(std::min<std::size_t>(announced, 16 * 1024 * 1024));
         return !too_long_;
     }
 
     bool take_body(std::string_view piece)
     {
-        too_long_ = piece.size() > request.most_bytes - answer.body.size();
+        too_long_ = piece.size() > request.most_bytes - received;
         if (too_long_)
             return false;
-        answer.body += piece;
-        received = answer.body.size();
+        if (hands_body_on())
+            unread.lock()->bytes += piece;
+        else
+            answer.body += piece;
+        received += piece.size();
         if (on_step && received - told_ >= progress_step) {
             told_ = received;
             on_step();
@@ -223,33 +254,51 @@ public:
                      std::ranges::all_of(request.headers, [](const auto& header) {
                          return is_http_token(header.first) && !has_control_character(header.second);
                      });
-        if (!sound || clock_->stopping())
+        if (!sound || clock_->stopping() || request.stop.stop_requested())
             return std::nullopt;
 
         auto transfer = std::make_shared<Transfer>(std::move(request), user_agent_);
-        const auto& on_progress = transfer->request.on_progress;
-        if (on_progress)
-            transfer->on_step = [this, &transfer = *transfer] { clock_->ring(transfer.news); };
-        tell({transfer, true});
+        const auto& asked = transfer->request;
+        auto wake = [this, &transfer = *transfer] { clock_->ring(transfer.news); };
+        if (asked.on_progress || asked.on_body)
+            transfer->on_step = wake;
+        std::stop_callback on_stop(asked.stop, wake);
+        tell({transfer, Order::Start});
         while (!transfer->done) {
-            bool stopped =
-                clock_->wait(Hours(1), transfer->news) == Clock::Woke::Stopping ||
-                (on_progress && !transfer->done && !on_progress(transfer->received, transfer->announced));
-            if (stopped && !transfer->done) {
-                tell({transfer, false});
+            bool goes_on = clock_->wait(Hours(1), transfer->news) != Clock::Woke::Stopping &&
+                           !asked.stop.stop_requested() && hand_body_on(transfer) &&
+                           (transfer->done || tell_progress(*transfer));
+            // A body that was not taken whole is no answer, even when all of it has come.
+            if (!goes_on && (!transfer->done || asked.on_body)) {
+                tell({transfer, Order::GiveUp});
                 return std::nullopt;
             }
         }
-        if (on_progress)
-            on_progress(transfer->received, transfer->announced);
+        if (!hand_body_on(transfer))
+            return std::nullopt;
+        tell_progress(*transfer);
         return transfer->take_answer();
     }
 
 private:
     struct Order {
         TransferPtr transfer;
-        bool start; // or else give it up
+        enum { Start, Resume, GiveUp } what;
     };
+
+    static bool tell_progress(const Transfer& transfer)
+    {
+        const auto& on_progress = transfer.request.on_progress;
+        return !on_progress || on_progress(transfer.received, transfer.announced);
+    }
+
+    bool hand_body_on(const TransferPtr& transfer)
+    {
+        auto [bytes, paused] = transfer->unread.exchange({});
+        if (paused)
+            tell({transfer, Order::Resume});
+        return bytes.empty() || transfer->request.on_body(bytes);
+    }
 
     void tell(Order order)
     {
@@ -282,8 +331,10 @@ private:
                 auto orders = std::exchange(orders_, {});
                 lock.unlock();
                 for (auto& order : orders) {
-                    if (order.start)
+                    if (order.what == Order::Start)
                         start(std::move(order.transfer));
+                    else if (order.what == Order::Resume)
+                        resume(order.transfer);
                     else
                         stop(order.transfer.get());
                 }
@@ -310,6 +361,14 @@ private:
         curl_multi_add_handle(multi_, transfer->handle);
         running_.push_back(std::move(transfer));
         limit_idle();
+    }
+
+    void resume(const TransferPtr& transfer)
+    {
+        if (std::ranges::find(running_, transfer) == running_.end())
+            return;
+        if (auto code = curl_easy_pause(transfer->handle, CURLPAUSE_CONT); code != CURLE_OK)
+            finish(transfer->handle, code);
     }
 
     void finish(CURL* handle, CURLcode code)

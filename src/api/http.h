@@ -5,6 +5,7 @@
 #include <limits>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -27,6 +28,11 @@ struct HttpRequest {
     // Called on the asking thread while the answer arrives, with the bytes that came and those announced (0
     // when unknown). False ends the request.
     std::function<bool(std::size_t received, std::size_t announced)> on_progress;
+    // Takes the body of a successful answer, piece by piece and on the asking thread; the answer's own stays
+    // empty. False ends the request.
+    std::function<bool(std::string_view piece)> on_body;
+    std::stop_token stop;             // ends the request at once
+    Seconds longest_silence{0};       // after which it counts as cut; 0: only the time-out counts
     std::string trusted_certificates; // a file; empty: the system's
 };
 
@@ -48,7 +54,7 @@ class Http {
 public:
     virtual ~Http() = default;
     // Waits for the answer, whatever its status; redirects are answers too. None when no answer came: no
-    // connection, a wrong certificate, the time was up, the program is stopping.
+    // connection, a wrong certificate, the time was up, it was stopped, the program is stopping.
     virtual std::optional<HttpAnswer> send(HttpRequest request) = 0;
 };
 

@@ -191,6 +191,60 @@ TEST(Http, takes_whatever_a_peer_does)
     }
 }
 
+TEST(Http, hands_a_long_body_on_in_order_and_holds_the_line_back_meanwhile)
+{
+    std::string body;
+    for (int i = 0; body.size() < 40'000'000; ++i)
+        body += std::to_string(i) + std::string(1000, '.');
+    Peer peer;
+    peer.serve([&](SSL* ssl) {
+        say(ssl, "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
+    });
+    Peer other;
+    other.serve([](SSL* ssl) {
+        say(ssl, "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + std::string(9'000'000, 'x'));
+    });
+
+    auto http = make_http(std::make_shared<SystemClock>(), "Pexlo/1");
+    std::string taken;
+    std::size_t largest = 0;
+    auto take = [&](std::string_view piece) {
+        // As slow as a bad disk, and other requests go on.
+        if (taken.empty()) {
+            EXPECT_TRUE(
+                http->send({.url = other.address(), .trusted_certificates = other.certificate_file()}));
+        }
+        taken += piece;
+        largest = std::max(largest, piece.size());
+        return true;
+    };
+    auto answer = http->send({.url = peer.address(),
+                              .time_out = Minutes(5),
+                              .on_body = take,
+                              .trusted_certificates = peer.certificate_file()});
+    EXPECT_EQ(described(answer), "200 whole ");
+    EXPECT_TRUE(taken == body);
+    EXPECT_LT(largest, 5'000'000);
+}
+
+TEST(Http, stops_although_nothing_comes)
+{
+    std::stop_source stop;
+    std::promise<void> over;
+    Peer peer;
+    peer.serve([&](SSL*) {
+        stop.request_stop();
+        over.get_future().wait();
+    });
+    auto http = make_http(std::make_shared<SystemClock>(), "Pexlo/1");
+    EXPECT_EQ(http->send({.url = peer.address(),
+                          .time_out = Hours(1),
+                          .stop = stop.get_token(),
+                          .trusted_certificates = peer.certificate_file()}),
+              std::nullopt);
+    over.set_value();
+}
+
 TEST(Http, sends_nothing_that_is_unsafe)
 {
     Peer peer, stranger("elsewhere.test");

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/file_replacement.h"
 #include "base/log.h"
 
 namespace pexlo {
@@ -81,24 +82,46 @@ std::optional<std::string> read_file(const Path& path, std::size_t limit)
 
 Result<> replace_file(const Path& path, std::string_view content)
 {
+    FileReplacement file(path);
+    TRY(file.append(content));
+    return file.finish();
+}
+
+FileReplacement::FileReplacement(Path path) : path_(std::move(path)), beside_(Path(path_) += ".tmp")
+{
     std::error_code failed;
-    std::filesystem::create_directories(path.parent_path(), failed);
-    auto beside = path;
-    beside += ".tmp";
-    {
-        OpenFile file(beside, O_WRONLY | O_CREAT | O_TRUNC);
-        if (!file || !write_all(file.descriptor(), content) || fsync(file.descriptor()) != 0) {
-            int reason = errno;
-            unlink(beside.c_str());
-            return not_written(path, reason);
-        }
-    }
-    if (rename(beside.c_str(), path.c_str()) != 0) {
-        unlink(beside.c_str());
+    std::filesystem::create_directories(path_.parent_path(), failed);
+    descriptor_ = open(beside_.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    if (descriptor_ < 0)
+        failure_ = errno;
+}
+
+FileReplacement::~FileReplacement()
+{
+    if (descriptor_ < 0)
+        return;
+    close(descriptor_);
+    unlink(beside_.c_str());
+}
+
+Result<> FileReplacement::append(std::string_view bytes)
+{
+    if (!failure_ && !write_all(descriptor_, bytes))
+        failure_ = errno ? errno : EIO;
+    if (failure_)
+        return not_written(path_, failure_);
+    return {};
+}
+
+Result<> FileReplacement::finish()
+{
+    if (failure_ || fsync(descriptor_) != 0)
+        return not_written(path_, failure_ ? failure_ : errno);
+    if (rename(beside_.c_str(), path_.c_str()) != 0)
         return said("Pexlo could not replace a file. Check that the disk is not protected.");
-    }
+    close(std::exchange(descriptor_, -1));
     // The new name itself lasts over a power cut only once its folder is flushed.
-    if (OpenFile folder(path.parent_path(), O_RDONLY | O_DIRECTORY); folder)
+    if (OpenFile folder(path_.parent_path(), O_RDONLY | O_DIRECTORY); folder)
         fsync(folder.descriptor());
     return {};
 }

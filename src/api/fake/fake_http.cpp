@@ -23,6 +23,20 @@ std::string name_of(const HttpRequest& request, std::string& query)
     return request.method + " " + std::string(path.substr(0, question));
 }
 
+// A download meets its limit, and hears of its progress, as it would on a line.
+std::optional<HttpAnswer> as_it_arrives(const HttpRequest& request, std::optional<HttpAnswer> answer)
+{
+    if (!answer || !request.on_body || answer->status / 100 != 2)
+        return answer;
+    auto body = std::exchange(answer->body, {});
+    if (body.size() > request.most_bytes)
+        answer->came = HttpAnswer::Body::TooLong;
+    else if (!request.on_body(body) ||
+             (request.on_progress && !request.on_progress(body.size(), body.size())))
+        return std::nullopt;
+    return answer;
+}
+
 }
 
 void FakeHttp::answer(std::string request, Answering answering)
@@ -53,6 +67,7 @@ std::optional<HttpAnswer> FakeHttp::send(HttpRequest request)
     auto name = asked.request;
 
     Bell bell;
+    std::stop_callback on_stop(request.stop, [&] { clock_->ring(bell); });
     std::unique_lock lock(mutex_);
     asked_.push_back(std::move(asked));
     changed_.notify_all();
@@ -62,14 +77,14 @@ std::optional<HttpAnswer> FakeHttp::send(HttpRequest request)
             return HttpAnswer{.status = 404};
         if (auto answering = found->second) {
             lock.unlock();
-            return answering(request);
+            return as_it_arrives(request, answering(request));
         }
         waiting_.push_back(&bell);
         lock.unlock();
         auto woke = clock_->wait(request.time_out, bell);
         lock.lock();
         std::erase(waiting_, &bell);
-        if (woke != Clock::Woke::Bell)
+        if (woke != Clock::Woke::Bell || request.stop.stop_requested())
             return std::nullopt;
     }
 }

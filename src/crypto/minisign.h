@@ -1,0 +1,33 @@
+// Signatures as the minisign tool makes them: what `minisign -V` accepts holds here, and nothing else.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "base/files.h"
+#include "base/secret.h"
+
+namespace pexlo::crypto {
+
+class MinisignKey {
+public:
+    // The text of a public key file, or its second line alone.
+    static std::optional<MinisignKey> read(std::string_view text);
+
+    // `signature` is the text of a signature file.
+    [[nodiscard]] bool signed_bytes(std::string_view signature, std::string_view content) const;
+    // Reads the file piece by piece; false also when it does not read.
+    [[nodiscard]] bool signed_file(std::string_view signature, const Path& file) const;
+
+private:
+    struct Signature {
+        bool of_digest; // the tool's older versions signed the content itself
+        Bytes bytes;
+    };
+    // None unless it is this key's, and so is its trusted comment.
+    std::optional<Signature> own_signature(std::string_view text) const;
+
+    Bytes id_, key_;
+};
+
+}
