@@ -1,0 +1,136 @@
+#include "modules/catalog.h"
+
+#include <algorithm>
+
+#include "api/shop.h"
+#include "base/version.h"
+#include "modules/modules.h"
+
+namespace pexlo {
+
+namespace {
+
+using Ids = std::vector<std::string>;
+
+template <class Entry>
+bool holds(const std::vector<Entry>& entries, const std::string& id)
+{
+    return std::ranges::find(entries, id, &Entry::id) != entries.end();
+}
+
+// Only an answer takes add-ons away: a service that cannot be reached has said nothing about them.
+std::vector<CatalogEntry> check_staff_modules(Core& core)
+{
+    auto offered = api_modules_staff(*core.api);
+    if (!offered)
+        return {};
+    Ids allowed;
+    for (const auto& entry : offered->modules)
+        allowed.push_back(entry.id);
+    if (core.modules->prune(allowed))
+        core.emit_changed("modules:changed");
+    return std::move(offered->modules);
+}
+
+void enable_missing_modules(Core& core, const Ids& ids, const AccountModules& account)
+{
+    for (const auto& id : ids)
+        if (!holds(account.modules, id))
+            (void)api_module_put(*core.api, id);
+}
+
+// In the order of the rows. The staff's are none of the account's choices.
+Ids everyday_ids(const std::vector<ModuleView>& rows, const Modules::Installed& installed)
+{
+    Ids ids;
+    for (const auto& row : rows)
+        if (row.installed && !installed.at(row.id).staff)
+            ids.push_back(row.id);
+    return ids;
+}
+
+ModuleView row_of(const Core& core, const CatalogEntry& entry, const Modules::Installed& installed)
+{
+    ModuleView row{.id = entry.id,
+                   .name = entry.name,
+                   .description = entry.description,
+                   .icon = entry.icon,
+                   .version = entry.version,
+                   .size = entry.size,
+                   .compatible = is_compatible(core, entry),
+                   .needs = entry.needs};
+    if (auto here = installed.find(entry.id); here != installed.end()) {
+        row.installed = here->second.version;
+        row.update = parse_version(entry.version) > parse_version(here->second.version);
+    }
+    return row;
+}
+
+std::vector<ModuleView> rows_of(const Core& core, const std::vector<CatalogEntry>& entries,
+                                const Modules::Installed& installed)
+{
+    std::vector<ModuleView> rows;
+    for (const auto& entry : entries)
+        rows.push_back(row_of(core, entry, installed));
+    for (const auto& [id, facts] : installed)
+        if (!holds(entries, id))
+            rows.push_back({.id = id,
+                            .name = facts.name,
+                            .icon = facts.icon,
+                            .version = facts.version,
+                            .installed = facts.version,
+                            .compatible = true,
+                            .needs = facts.needs});
+    return rows;
+}
+
+}
+
+Result<std::vector<CatalogEntry>> fetch_module_catalog(Core& core)
+{
+    auto entries = TRY(api_module_catalog(*core.api)).modules;
+    for (auto& entry : check_staff_modules(core))
+        if (!holds(entries, entry.id))
+            entries.push_back(std::move(entry));
+    return entries;
+}
+
+bool is_compatible(const Core& core, const CatalogEntry& entry)
+{
+    auto least = parse_version(entry.minApp);
+    return entry.minApp.empty() || (least && least <= parse_version(core.version));
+}
+
+Result<std::vector<ModuleView>> module_catalog(Core& core)
+{
+    auto entries = TRY(fetch_module_catalog(core));
+    auto account = api_modules(*core.api);
+    auto installed = core.modules->snapshot();
+    auto rows = rows_of(core, entries, installed);
+    if (!account)
+        return rows;
+    for (auto& row : rows)
+        row.elsewhere = !row.installed && holds(account->modules, row.id);
+    core.run([&core, ids = everyday_ids(rows, installed), account = *account] {
+        enable_missing_modules(core, ids, account);
+    });
+    return rows;
+}
+
+std::vector<ModuleView> module_installed(Core& core)
+{
+    auto installed = core.modules->snapshot();
+    auto rows = rows_of(core, {}, installed);
+    if (!core.api->has_token())
+        return rows;
+    auto ids = everyday_ids(rows, installed);
+    if (ids.size() < rows.size() && !core.modules->staff_checked.exchange(true))
+        core.run([&core] { check_staff_modules(core); });
+    if (!rows.empty() && !core.modules->account_told.exchange(true))
+        core.run([&core, ids] {
+            enable_missing_modules(core, ids, api_modules(*core.api).value_or(AccountModules()));
+        });
+    return rows;
+}
+
+}
