@@ -9,6 +9,7 @@ import { account } from "./account/account.mjs";
 import { calls } from "./chat/calls.mjs";
 import { certificatesIn } from "./server/certificates.mjs";
 import { communities } from "./chat/communities.mjs";
+import { components } from "./downloads/components.mjs";
 import { devices } from "./account/devices.mjs";
 import { encryption } from "./e2e/encryption.mjs";
 import { friends } from "./people/friends.mjs";
@@ -56,6 +57,7 @@ const routes = new Routes(
     shop,
     sdk,
     modules,
+    components,
     peerRoutes,
 );
 

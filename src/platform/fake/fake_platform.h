@@ -182,6 +182,12 @@ public:
     Result<> open_address(std::string_view url) override { return note(url); }
     Result<> open_folder(const Path& folder) override { return note(folder.string()); }
     Result<> show_in_folder(const Path& file) override { return note(file.string()); }
+    Result<> open_file(const Path& file) override { return note(file.string()); }
+    Result<> move_to_trash(const Path& file) override
+    {
+        std::error_code error;
+        return std::filesystem::remove(file, error) ? Result<>() : word(error.message());
+    }
 
     Guarded<std::vector<std::string>> opened;
 

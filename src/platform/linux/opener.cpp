@@ -44,6 +44,17 @@ public:
             return {};
         return open_folder(file.parent_path());
     }
+    Result<> open_file(const Path& file) override { return open(file.string()); }
+    Result<> move_to_trash(const Path& file) override
+    {
+        GObjectPointer<GFile> named(g_file_new_for_path(file.c_str()));
+        GError* error = nullptr;
+        if (g_file_trash(named.get(), nullptr, &error))
+            return {};
+        auto failure = word(error->message);
+        g_error_free(error);
+        return failure;
+    }
 
 private:
     Result<> open(const std::string& what)

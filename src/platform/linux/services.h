@@ -8,10 +8,15 @@
 
 namespace pexlo {
 
+class VideoTools;
+
 std::shared_ptr<Folders> linux_folders();
 std::shared_ptr<Drives> linux_drives(const Path& pc);
 std::shared_ptr<Registry> linux_registry(const Path& pc);
 std::shared_ptr<Processes> linux_processes(const Path& pc, std::shared_ptr<Drives> drives);
+std::shared_ptr<Children> linux_children();
+std::shared_ptr<VideoTools> linux_video_tools();
+std::shared_ptr<Sound> linux_sound(std::shared_ptr<Processes> processes);
 std::shared_ptr<ProgramFile> linux_program_file(std::shared_ptr<Drives> drives);
 std::shared_ptr<SystemFacts> linux_system_facts(std::shared_ptr<Drives> drives);
 std::shared_ptr<Desktop> linux_desktop();

@@ -16,6 +16,8 @@ Platform this_system()
     system.drives = linux_drives(pc);
     system.registry = linux_registry(pc);
     system.processes = linux_processes(pc, system.drives);
+    system.children = linux_children();
+    system.sound = linux_sound(system.processes);
     system.program_file = linux_program_file(system.drives);
     system.facts = linux_system_facts(system.drives);
     system.desktop = linux_desktop();

@@ -1,0 +1,51 @@
+// A connection to the sound server (PulseAudio, or PipeWire in its place). It has no thread: things happen
+// while its owner waits in run_until.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include <pulse/pulseaudio.h>
+
+#include "base/clock.h"
+#include "platform/processes.h"
+
+namespace pexlo {
+
+struct EndSoundStream {
+    void operator()(pa_stream* stream) const;
+};
+using SoundStream = std::unique_ptr<pa_stream, EndSoundStream>;
+
+// What one program sends to one pair of speakers.
+struct PlayedStream {
+    std::uint32_t index;
+    ProcessId process;
+    bool paused;
+};
+
+class SoundServer {
+public:
+    static constexpr Milliseconds patience{3000};
+
+    static std::unique_ptr<SoundServer> connect(); // null when there is none
+    ~SoundServer();
+
+    pa_context* context() const { return context_; }
+    bool is_connected() const { return pa_context_get_state(context_) == PA_CONTEXT_READY; }
+
+    // Whether it was done within that time. What has arrived already is taken in also when the time is 0.
+    bool run_until(const std::function<bool()>& done, Milliseconds time);
+
+    std::vector<PlayedStream> played_streams();
+
+private:
+    SoundServer() = default;
+    int run_once(Milliseconds time);
+
+    pa_mainloop* loop_ = pa_mainloop_new();
+    pa_context* context_ = loop_ ? pa_context_new(pa_mainloop_get_api(loop_), "Pexlo") : nullptr;
+};
+
+}
