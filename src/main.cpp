@@ -12,6 +12,7 @@
 #include "app/assets.h"
 #include "app/features.h"
 #include "app/links.h"
+#include "connection/connection.h"
 #include "core/app_state.h"
 #include "core/dispatch.h"
 #include "platform/autostart.h"
@@ -132,8 +133,13 @@ Result<> Program::begin(Shell& shell)
                                    system_.folders->data());
     TRY(make_features(*core_));
     open_links(*core_, arguments_);
-    if (!holds(arguments_, "--background") || !core_->api->has_token())
+    if (!holds(arguments_, "--background"))
         core_->windows->show_main();
+    else
+        core_->run([&core = *core_] {
+            if (!core.connection->await_account() && !core.clock->stopping())
+                core.windows->show_main();
+        });
 
     refresh_tray(*core_);
     (void)system_.autostart->set(core_->app->settings.copy().launchAtStartup);

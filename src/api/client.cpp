@@ -10,7 +10,6 @@ namespace pexlo {
 
 namespace {
 
-constexpr auto default_origin = "https://pexlo.net";
 constexpr std::size_t longest_message = 300; // characters
 
 std::string setting(const char* name, std::string otherwise)
@@ -177,7 +176,7 @@ std::unexpected<Error> ApiClient::refused(std::uint64_t session)
 
 std::string service_origin()
 {
-    auto origin = setting("PEXLO_SERVICE", default_origin);
+    auto origin = setting("PEXLO_SERVICE", PEXLO_DEFAULT_SERVICE);
     while (origin.ends_with('/'))
         origin.pop_back();
     return origin;

@@ -72,7 +72,7 @@ public:
     ApiClient(std::shared_ptr<Http> http, std::string origin, std::string trusted_certificates,
               std::function<void()> sign_out);
 
-    const std::string& origin() const { return origin_; } // "https://pexlo.net"
+    const std::string& origin() const { return origin_; } // "https://pexlo.example"
 
     bool has_token() const;
     void set_token(Secret token); // empty: signed out
@@ -106,7 +106,7 @@ private:
     mutable Guarded<Session> session_;
 };
 
-// The service that PEXLO_SERVICE names: "https://pexlo.net" when it names none.
+// The service that PEXLO_SERVICE names in the environment, else the one that it named to CMake.
 std::string service_origin();
 
 // Makes `core.api`: for the service that PEXLO_SERVICE names, trusting the certificates in PEXLO_SERVICE_CA.

@@ -6,6 +6,7 @@
 #include "api/communities.h"
 #include "api/device.h"
 #include "api/fake/fake_http.h"
+#include "api/games.h"
 #include "api/messages.h"
 #include "api/shop.h"
 #include "core/core.h"
@@ -134,6 +135,26 @@ TEST_F(ApiTest, reads_records)
     }
     answer("GET /profile", {.status = 200, .body = R"({"username":"ann"})"});
     EXPECT_EQ(text_of(api_profile_get(api)), "rejected:502");
+}
+
+TEST_F(ApiTest, side_requests_that_are_refused_keep_the_session)
+{
+    for (auto request :
+         {"GET /app/modules", "GET /app/modules/staff", "PUT /app/modules/a", "GET /app/games/a",
+          "GET /app/setup", "GET /app/messages/inbox", "POST /app/calls/signal", "GET /app/community/files/a",
+          "POST /app/community/voice/leave"})
+        service->answer(request, "", 403);
+    const std::string results[] = {text_of(api_modules(api)),
+                                   text_of(api_modules_staff(api)),
+                                   text_of(api_module_put(api, "a")),
+                                   text_of(api_game_get(api, "a")),
+                                   text_of(api_setup_get(api)),
+                                   text_of(api_messages_inbox(api)),
+                                   text_of(api_call_signal(api, "ann", "c1", "busy", std::nullopt)),
+                                   api_community_file_get(api, "a", std::nullopt).error().text(),
+                                   text_of(api_voice_leave(api))};
+    EXPECT_THAT(results, testing::Each("rejected:403"));
+    EXPECT_TRUE(api.has_token());
 }
 
 TEST_F(ApiTest, sends_only_what_there_is_to_say)

@@ -23,6 +23,7 @@ Result<FileDownload> api_community_file_get(ApiClient& api, std::string_view id,
     Request request{.path = "/app/community/files/" + url_encode(id),
                     .time_out = Seconds(180),
                     .most_bytes = largest_download,
+                    .keep_session = true,
                     .also_accepted = outside_file};
     if (range)
         request.headers.emplace_back("Range", *std::move(range));
@@ -75,7 +76,10 @@ Result<> api_community_server_image(ApiClient& api, const std::string& server, c
 
 Result<> api_voice_leave(ApiClient& api)
 {
-    return api.send({.method = "POST", .path = "/app/community/voice/leave", .time_out = Seconds(3)});
+    return api.send({.method = "POST",
+                     .path = "/app/community/voice/leave",
+                     .time_out = Seconds(3),
+                     .keep_session = true});
 }
 
 }

@@ -20,9 +20,16 @@ Result<Profile> api_profile_get(ApiClient& api)
     return api.fetch<Profile>({.path = "/profile"});
 }
 
+Result<Profile> api_profile_of(ApiClient& api, const Secret& token)
+{
+    return api.fetch<Profile>({.path = "/profile",
+                               .headers = {{"Authorization", "Bearer " + std::string(token.reveal())}},
+                               .with_token = false});
+}
+
 Result<json> api_setup_get(ApiClient& api)
 {
-    return api.fetch<json>({.path = "/app/setup"});
+    return api.fetch<json>({.path = "/app/setup", .keep_session = true});
 }
 
 Result<E2eMine> api_e2e_me_get(ApiClient& api)
@@ -51,12 +58,16 @@ Result<> api_presence_post(ApiClient& api, const Presence& presence)
 
 Result<> api_device_wake(ApiClient& api, const std::vector<std::string>& macs)
 {
-    return api.send({.method = "PUT", .path = "/app/device/wake", .body = {{"macs", macs}}});
+    return api.send(
+        {.method = "PUT", .path = "/app/device/wake", .body = {{"macs", macs}}, .keep_session = true});
 }
 
 Result<> api_remote_allowed(ApiClient& api, bool allowed)
 {
-    return api.send({.method = "PUT", .path = "/app/remote/allowed", .body = {{"allowed", allowed}}});
+    return api.send({.method = "PUT",
+                     .path = "/app/remote/allowed",
+                     .body = {{"allowed", allowed}},
+                     .keep_session = true});
 }
 
 Result<std::vector<json>> api_link_devices(ApiClient& api)

@@ -10,9 +10,9 @@ Result<GameFacts> api_game_lookup(ApiClient& api, std::string source, std::strin
         {.path = "/game", .query = {{"source", std::move(source)}, {"externalId", std::move(external_id)}}});
 }
 
-Result<GameInfo> api_game_get(ApiClient& api, std::string_view slug)
+Result<GameInfo> api_game_get(ApiClient& api, std::string_view slug, bool keep_session)
 {
-    return api.fetch<GameInfo>({.path = "/app/games/" + url_encode(slug)});
+    return api.fetch<GameInfo>({.path = "/app/games/" + url_encode(slug), .keep_session = keep_session});
 }
 
 }

@@ -2,9 +2,9 @@
 
 namespace pexlo {
 
-Result<Inbox> api_messages_inbox(ApiClient& api)
+Result<Inbox> api_messages_inbox(ApiClient& api, bool keep_session)
 {
-    return api.fetch<Inbox>({.path = "/app/messages/inbox"});
+    return api.fetch<Inbox>({.path = "/app/messages/inbox", .keep_session = keep_session});
 }
 
 Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& message)
@@ -45,7 +45,7 @@ Result<> api_call_signal(ApiClient& api, const std::string& to, const std::strin
     json body = {{"callId", call_id}, {"kind", kind}, {"payload", nullptr}, {"to", to}};
     if (payload)
         body["payload"] = *payload;
-    return api.send({.method = "POST", .path = "/app/calls/signal", .body = body});
+    return api.send({.method = "POST", .path = "/app/calls/signal", .body = body, .keep_session = true});
 }
 
 Result<FriendsActivity> api_friends_activity(ApiClient& api, bool keep_session)

@@ -7,7 +7,7 @@
 
 namespace pexlo {
 
-Result<Inbox> api_messages_inbox(ApiClient& api);
+Result<Inbox> api_messages_inbox(ApiClient& api, bool keep_session = true);
 
 struct OutgoingMessage {
     std::string to, body, ref;

@@ -83,7 +83,7 @@ TEST_F(AppTest, OnlyPagesOfTheServiceOpenInTheBrowser)
 {
     start();
     EXPECT_EQ(call("open_on_pexlo", R"({"path": "/u/ann?tab=games#top"})"), "null");
-    EXPECT_THAT(pc.opener->opened.copy(), testing::ElementsAre("https://pexlo.net/u/ann?tab=games#top"));
+    EXPECT_THAT(pc.opener->opened.copy(), testing::ElementsAre("https://pexlo.example/u/ann?tab=games#top"));
     for (const std::string& path : std::vector<std::string>{
              "", "u/ann", "//evil.example", "/a/../b", "/a\\\\b", "/a b", "/é", "/" + std::string(200, 'a')})
         EXPECT_EQ(call("open_on_pexlo", R"({"path": ")" + path + R"("})"), "\"rejected:400\"") << path;

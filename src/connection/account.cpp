@@ -19,8 +19,17 @@ namespace pexlo {
 namespace {
 
 constexpr std::string_view token_name = "device-token";
+constexpr std::string_view owner_key = "account"; // whose the history is
+constexpr Milliseconds between_questions = Seconds(10);
 constexpr Milliseconds patience = Seconds(2); // of the start, while the keyring is being read
 constexpr Milliseconds farewell(500);         // of the program's end, for a keyring that is still busy
+
+// A token goes to the service that gave it, and to no other.
+struct KeptToken {
+    std::string origin;
+    Secret token;
+    RECORD(KeptToken, origin, token)
+};
 
 // The keeper of secrets may ask the person for a password, and the program's end does not wait for that: the
 // question has a thread of its own, which is left behind then, and the answer is none.
@@ -55,38 +64,84 @@ void Account::load()
 {
     if (auto time = kept_time(*core_.store, "last_ok_at"))
         core_.app->sync.lock()->lastOkAt = unix_to_rfc3339_utc(*time);
-    core_.run([this] { load_token(); });
+    loading_ = true;
+    core_.run([this] {
+        load_token();
+        loading_ = false;
+        core_.clock->ring(loaded_);
+    });
     (void)core_.clock->wait(patience, loaded_);
+}
+
+bool Account::await_signed_in()
+{
+    while (loading_)
+        if (core_.clock->wait(Hours(1), loaded_) == Clock::Woke::Stopping)
+            return false;
+    core_.clock->ring(loaded_); // for the next one who waits
+    return core_.api->has_token();
 }
 
 void Account::load_token()
 {
     auto read = ask_keeper<Result<std::optional<Secret>>>(
         core_, [](SecretStore& keeper) { return keeper.read(token_name); });
-    if (!read)
-        return;
-    if (!*read)
+    if (read && !*read)
         log_warning("Nobody is signed in, for the keyring could not be read: {}", read->error().message());
-    else if (**read && !trim((**read)->reveal()).empty() && !core_.api->has_token()) {
+    if (!read || !*read || !**read)
+        return;
+    auto kept = from_json<KeptToken>((**read)->reveal());
+    if (!kept || kept->origin != core_.api->origin() || trim(kept->token.reveal()).empty())
+        return;
+    {
+        std::scoped_lock lock(entering_);
+        if (sign_ins_ > 0) // The person did not wait for the keyring.
+            return;
         if (auto profile = from_json<Profile>(core_.store->kv_get("profile").value_or("")))
             core_.app->profile.set(*std::move(profile));
-        core_.api->set_token(***std::move(read));
-        core_.emit_changed("app:changed");
-        core_.connection->library->sync();
+        core_.api->set_token(std::move(kept->token));
     }
-    core_.clock->ring(loaded_);
+    core_.emit_changed("app:changed");
+    core_.connection->library->sync();
 }
 
-void Account::sign_in(Secret token)
+Result<> Account::sign_in(Secret token)
 {
-    token_.set(token.copy());
+    auto number = ++sign_ins_;
+    auto owner = core_.store->kv_get(owner_key);
+    bool another = owner && *owner != owner_named(TRY(await_profile_of(token, number)));
+
+    std::scoped_lock lock(entering_);
+    if (number != sign_ins_)
+        return offline();
+    if (another)
+        core_.sign_out();
+    token_.set(Secret(to_json(KeptToken{core_.api->origin(), token.copy()})));
     core_.run([this] { keep_token(); });
     core_.api->set_token(std::move(token));
+    return {};
+}
+
+// Until the service answers, or a later sign-in takes the place of this one.
+Result<Profile> Account::await_profile_of(const Secret& token, int sign_in)
+{
+    for (;;) {
+        auto profile = api_profile_of(*core_.api, token);
+        if (profile || profile.error().kind() != Error::Kind::Offline ||
+            !core_.clock->wait(between_questions) || sign_in != sign_ins_)
+            return profile;
+    }
+}
+
+std::string Account::owner_named(const Profile& profile) const
+{
+    return core_.api->origin() + " " + profile.username;
 }
 
 Result<> Account::read_profile()
 {
     auto profile = TRY(api_profile_get(*core_.api));
+    (void)core_.store->kv_set(owner_key, owner_named(profile));
     (void)core_.store->kv_set("profile", to_json(profile));
     core_.app->profile.set(std::move(profile));
     return {};

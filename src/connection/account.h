@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "core/core.h"
@@ -8,6 +9,7 @@
 namespace pexlo {
 
 // The account that this PC is signed in to: its token, which the system keeps over restarts, and its profile.
+// The history on this PC belongs to one account at one service, also while its token is missing.
 class Account {
 public:
     explicit Account(Core& core);
@@ -15,13 +17,17 @@ public:
     // Reads what the last run left. Returns soon, also when the system first asks the person for the password
     // of its keyring: then the page hears of the account once it is known.
     void load();
+    bool await_signed_in(); // waits until the keyring has answered
 
-    // From now on this PC belongs to the token's account.
-    void sign_in(Secret token);
+    // From now on this PC belongs to the token's account. Where a history is left, the token is not used
+    // until the service has said whose it is, which may take long; another account's history goes first.
+    Result<> sign_in(Secret token);
     // Asks the service for the account's name and picture.
     Result<> read_profile();
 
 private:
+    std::string owner_named(const Profile& profile) const;
+    Result<Profile> await_profile_of(const Secret& token, int sign_in);
     void forget();
     void load_token();
     void keep_token();
@@ -29,6 +35,9 @@ private:
     Core& core_;
     Guarded<Secret> token_; // as the system shall keep it; empty: none
     std::mutex keeping_;    // one after the other, and each reads what is true by then
+    std::mutex entering_;   // held while a token becomes the session's
+    std::atomic<int> sign_ins_ = 0;
+    std::atomic<bool> loading_ = false;
     Bell loaded_;
 };
 

@@ -3,6 +3,8 @@
 #include <future>
 
 #include "connection/connection_fixture.h"
+#include "connection/message_line.h"
+#include "connection/upkeep.h"
 
 namespace pexlo {
 
@@ -11,13 +13,29 @@ namespace {
 constexpr auto profile =
     R"({"username":"sam","displayName":"Sam","avatarUrl":null,"rated":1,"library":2,"followers":3})";
 
+Secret kept(const std::string& token, const std::string& origin = "https://service.test")
+{
+    return Secret(write_json({{"origin", origin}, {"token", token}}));
+}
+
 class AccountTest : public ConnectionTest {
 protected:
     AccountTest() { core->api->set_token({}); }
 
-    void keep_account(std::string token)
+    // Sam has played, the service has not heard of it, and the token is gone.
+    void leave_history()
     {
-        ASSERT_TRUE(pc.secrets->write("device-token", Secret(std::move(token))));
+        service->answer("GET /profile", profile);
+        ASSERT_TRUE(core->connection->account->sign_in(Secret::copy_of("old")));
+        ASSERT_TRUE(core->connection->account->read_profile());
+        auto game = std::make_shared<ScannedGame>(ScannedGame{.external_id = "1", .name = "Foo"});
+        ASSERT_TRUE(core->store->record_session({game, 1'700'000'000, 1'700'000'600, 480}));
+        core->api->set_token({});
+        service->take_all();
+    }
+    void keep_account(const Secret& token)
+    {
+        ASSERT_TRUE(pc.secrets->write("device-token", token));
         ASSERT_TRUE(core->store->kv_set("profile", profile));
     }
     bool signed_in() const { return core->api->has_token() && core->app->profile.copy(); }
@@ -29,7 +47,7 @@ public:
     Result<std::optional<Secret>> read(std::string_view) override
     {
         unlocked.get_future().wait();
-        return Secret::copy_of("token");
+        return kept("token");
     }
     Result<> write(std::string_view, const Secret&) override { return {}; }
     Result<> remove(std::string_view) override { return {}; }
@@ -67,6 +85,20 @@ TEST_F(LockedKeyringTest, ThePageHearsOfTheAccountOnceItIsUnlocked)
     EXPECT_EQ(shell.count("app:changed"), 1u);
 }
 
+TEST_F(LockedKeyringTest, WhatIsDoneOnceAtTheStartWaitsForIt)
+{
+    auto load = std::async([&] { core->connection->account->load(); });
+    pass(Seconds(2), 2);
+    load.get();
+    core->connection->messages->begin();
+    begin_upkeep(*core);
+    pass(Seconds(10), 4);
+    clock->await_sleepers(3);
+    keyring().unlocked.set_value();
+    service->await("PUT /app/device/specs");
+    service->await("GET /profile");
+}
+
 TEST_F(LockedKeyringTest, TheProgramEndsWithoutIt)
 {
     auto load = std::async([&] { core->connection->account->load(); });
@@ -78,7 +110,7 @@ TEST_F(LockedKeyringTest, TheProgramEndsWithoutIt)
 
 TEST_F(AccountTest, LastsOverARestart)
 {
-    keep_account("token");
+    keep_account(kept("token"));
     ASSERT_TRUE(core->store->kv_set("last_ok_at", "1700000000"));
     core->connection->account->load();
     EXPECT_TRUE(signed_in());
@@ -89,15 +121,56 @@ TEST_F(AccountTest, LastsOverARestart)
 TEST_F(AccountTest, IsNotShownWithoutItsToken)
 {
     for (std::string token : {"", "  "}) {
-        keep_account(token);
+        keep_account(kept(token));
         core->connection->account->load();
         EXPECT_FALSE(core->api->has_token());
         EXPECT_FALSE(core->app->profile.copy());
     }
-    keep_account("token");
+    keep_account(kept("token"));
     pc.secrets->broken = true;
     core->connection->account->load();
     EXPECT_FALSE(core->api->has_token());
+}
+
+TEST_F(AccountTest, ATokenOfAnotherServiceIsNeitherSentNorLost)
+{
+    keep_account(kept("token", "https://other.test"));
+    core->connection->account->load();
+    EXPECT_FALSE(core->api->has_token());
+    EXPECT_EQ(core->store->kv_get("profile"), profile);
+    end();
+    EXPECT_TRUE(service->take_all().empty());
+    EXPECT_TRUE(pc.secrets->secrets.lock()->contains("device-token"));
+}
+
+TEST_F(AccountTest, TheSameAccountFindsItsHistoryAgain)
+{
+    leave_history();
+    ASSERT_TRUE(core->connection->account->sign_in(Secret::copy_of("new")));
+    EXPECT_TRUE(core->api->has_token());
+    EXPECT_EQ(core->store->pending_session_count(), 1);
+}
+
+TEST_F(AccountTest, AnotherAccountGetsNothingOfTheHistory)
+{
+    leave_history();
+    service->answer("GET /profile", "", 503);
+    auto signing_in = std::async([&] { return core->connection->account->sign_in(Secret::copy_of("new")); });
+    service->await("GET /profile");
+    EXPECT_FALSE(core->api->has_token()) << "nothing goes out before it is known whose the token is";
+    EXPECT_EQ(core->store->pending_session_count(), 1);
+
+    auto other = read_json(profile);
+    other["username"] = "kim";
+    service->answer("GET /profile", write_json(other));
+    while (signing_in.wait_for(Milliseconds(1)) != std::future_status::ready)
+        clock->advance(Seconds(10));
+    ASSERT_TRUE(signing_in.get());
+    EXPECT_TRUE(core->api->has_token());
+    EXPECT_EQ(core->store->pending_session_count(), 0);
+    EXPECT_TRUE(core->store->library_games()->empty());
+    end();
+    EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), kept("new").reveal());
 }
 
 // The service took the token back while two requests were on their way. By the time the second one is
@@ -106,7 +179,7 @@ TEST_F(AccountTest, LeavesWithItsTokenAndNothingDisturbsTheNext)
 {
     service->answer("GET /profile", profile);
     auto& account = *core->connection->account;
-    account.sign_in(Secret::copy_of("old"));
+    ASSERT_TRUE(account.sign_in(Secret::copy_of("old")));
     ASSERT_TRUE(account.read_profile());
     ASSERT_TRUE(core->store->kv_set("settings", "{}"));
     ASSERT_TRUE(core->store->replace_installed(
@@ -127,11 +200,11 @@ TEST_F(AccountTest, LeavesWithItsTokenAndNothingDisturbsTheNext)
     EXPECT_EQ(core->store->kv_get("profile"), std::nullopt);
     EXPECT_EQ(core->store->kv_get("settings"), "{}");
 
-    account.sign_in(Secret::copy_of("new"));
+    ASSERT_TRUE(account.sign_in(Secret::copy_of("new")));
     service->answer("GET /late", "", 401);
     EXPECT_EQ(late.get_future().get(), offline());
     end();
-    EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), "new");
+    EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), kept("new").reveal());
 }
 
 }

@@ -53,6 +53,11 @@ Connection::Connection(Core& core)
     core.signed_out.listen([this] { embedded_chat.set(std::nullopt); });
 }
 
+bool Connection::await_account()
+{
+    return account->await_signed_in();
+}
+
 std::optional<std::string> Connection::pairing_code() const
 {
     return pairing->code();

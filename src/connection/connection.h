@@ -67,6 +67,8 @@ public:
     // Another device of the account may be waiting for a link: after signing in, and when one says so.
     Signal<> link_announced;
 
+    // Whether the last run left an account. Waits for a keyring that first asks for its password.
+    bool await_account();
     // The code that is being shown, while a pairing is open.
     std::optional<std::string> pairing_code() const;
     // What friends see beside the game. Both return at once.

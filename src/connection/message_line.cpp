@@ -57,7 +57,7 @@ MessageLine::MessageLine(Core& core) : core_(core)
 void MessageLine::begin()
 {
     core_.run([this] {
-        if (core_.api->has_token())
+        if (core_.connection->await_account())
             tell_about_pc();
         while (core_.clock->wait(turn()))
             ;
@@ -67,7 +67,10 @@ void MessageLine::begin()
 void MessageLine::tell_about_pc()
 {
     tell_about_phone();
-    (void)core_.api->send({.method = "PUT", .path = "/app/device/specs", .body = device_specs(core_.system)});
+    (void)core_.api->send({.method = "PUT",
+                           .path = "/app/device/specs",
+                           .body = device_specs(core_.system),
+                           .keep_session = true});
 }
 
 void MessageLine::tell_about_phone()
@@ -92,7 +95,7 @@ Milliseconds MessageLine::turn()
 
 Milliseconds MessageLine::fetch_inbox()
 {
-    auto inbox = api_messages_inbox(*core_.api);
+    auto inbox = api_messages_inbox(*core_.api, /* keep_session */ false);
     if (!inbox)
         return pause_.after(inbox.error());
     pause_.answered();

@@ -88,6 +88,15 @@ TEST_F(MessageLineTest, ThePhoneMayWakeAPcThatItMayControl)
               json({{"macs", {"0A:00:00:00:00:02", "0A:00:00:00:00:03"}}}));
 }
 
+TEST_F(MessageLineTest, RefusedReportsOfThePcSignNobodyOut)
+{
+    for (auto request : {"PUT /app/remote/allowed", "PUT /app/device/wake", "PUT /app/device/specs"})
+        service->answer(request, "", 403);
+    begin();
+    next_poll();
+    EXPECT_TRUE(core->api->has_token());
+}
+
 TEST(PollPause, GrowsWhileTheServiceIsAway)
 {
     PollPause pause;

@@ -127,7 +127,11 @@ void Pairing::await_approval(Offer& offer)
 void Pairing::sign_in(Secret token, Offer& offer)
 {
     auto& connection = *core_.connection;
-    connection.account->sign_in(std::move(token));
+    if (auto signed_in = connection.account->sign_in(std::move(token)); !signed_in) {
+        if (signed_in.error().kind() != Error::Kind::Offline) // The service took the token back.
+            core_.emit_changed("pairing:expired");
+        return;
+    }
     auto profile = connection.account->read_profile();
     (void)core_.system.autostart->set(core_.app->settings.copy().launchAtStartup);
     connection.library->sync();

@@ -77,7 +77,7 @@ TEST_F(PairingTest, APcShowsItsCodesUntilItIsApprovedAndThenKnowsItsAccount)
     clock->await_sleepers(1); // the library waits for the launchers
     EXPECT_EQ(core->connection->pairing_code(), std::nullopt);
     end();
-    EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), "the token");
+    EXPECT_EQ(read_json(pc.secrets->secrets.lock()->at("device-token").reveal())["token"], "the token");
     EXPECT_TRUE(pc.autostart->on);
     EXPECT_EQ(shell.count("app:changed"), 1u);
 }

@@ -1,6 +1,5 @@
 #include "connection/upkeep.h"
 
-#include "api/client.h"
 #include "connection/account.h"
 #include "connection/connection.h"
 #include "connection/library_sync.h"
@@ -12,7 +11,7 @@ namespace {
 
 void refresh_profile(Core& core)
 {
-    if (!core.clock->wait(Seconds(8)) || !core.api->has_token())
+    if (!core.clock->wait(Seconds(8)) || !core.connection->await_account())
         return;
     if (!core.connection->account->read_profile())
         return;

@@ -32,7 +32,7 @@ TEST(Downloads, NamesBecomeHarmless)
     };
     FakeFolders folders;
     for (const auto& [name, expected] : cases) {
-        auto saved = save_to_downloads(folders, name, name, "https://pexlo.net/");
+        auto saved = save_to_downloads(folders, name, name, "https://pexlo.example/");
         ASSERT_TRUE(saved) << name;
         EXPECT_EQ(*saved, folders.downloads() / expected);
         EXPECT_EQ(read_file(*saved), name);

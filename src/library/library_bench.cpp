@@ -114,7 +114,7 @@ struct FullLibrary {
                 GameCard known{.slug = "game-" + game.external_id,
                                .title = game.name,
                                .coverUrl =
-                                   "https://images.pexlo.net/covers/" + game.external_id + "/large.jpg",
+                                   "https://images.pexlo.example/covers/" + game.external_id + "/large.jpg",
                                .releaseYear = 2020,
                                .index = 87.5,
                                .status = LibraryStatus::Playing};

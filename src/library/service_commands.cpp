@@ -93,7 +93,7 @@ Result<GameDetail> game_detail(Core& core, std::optional<std::string> slug, std:
         with_card != games.end())
         detail.card = with_card->card;
     if (slug) {
-        auto info = api_game_get(*core.api, *slug);
+        auto info = api_game_get(*core.api, *slug, /* keep_session */ false);
         // What is known here is shown without the service too.
         if (!info && !detail.card)
             return std::unexpected(std::move(info).error());

@@ -26,7 +26,7 @@ std::vector<LibraryGame> library()
             GameCard card;
             card.slug = "the-long-road-home-" + number;
             card.title = "The “Long” Road Home " + number;
-            card.coverUrl = "https://pexlo.net/covers/" + number + ".jpg";
+            card.coverUrl = "https://pexlo.example/covers/" + number + ".jpg";
             card.releaseYear = 1990 + i % 36;
             card.index = i * 0.01;
             card.status = LibraryStatus::WantToPlay;

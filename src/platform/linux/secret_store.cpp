@@ -24,10 +24,14 @@ namespace {
 // Calls may wait: the keyring asks the person to unlock it.
 class Keyring {
 public:
+    explicit Keyring(const Path& folder);
     static bool runs();
     Result<std::optional<Secret>> read(std::string_view name);
     bool write(std::string_view name, const Secret& secret);
     Result<> remove(std::string_view name);
+
+private:
+    std::string folder_; // each data folder has entries of its own
 };
 
 class SecretFile {
@@ -51,7 +55,7 @@ private:
 
 class LinuxSecretStore final : public SecretStore {
 public:
-    explicit LinuxSecretStore(const Path& folder) : file_(folder) {}
+    explicit LinuxSecretStore(const Path& folder) : keyring_(folder), file_(folder) {}
 
     // A secret lies in one of the two places: each write takes it out of the other.
     Result<std::optional<Secret>> read(std::string_view name) override
@@ -92,17 +96,18 @@ private:
 
 // ---------------------------------------------------------------------------------------------------------------
 
-const SecretSchema schema = {"net.pexlo.desktop",
-                             SECRET_SCHEMA_NONE,
-                             {{"name", SECRET_SCHEMA_ATTRIBUTE_STRING}},
-                             0,
-                             0,
-                             0,
-                             0,
-                             0,
-                             0,
-                             0,
-                             0};
+const SecretSchema schema = {
+    "net.pexlo.desktop",
+    SECRET_SCHEMA_NONE,
+    {{"name", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"folder", SECRET_SCHEMA_ATTRIBUTE_STRING}},
+    0,
+    0,
+    0,
+    0,
+    0,
+    0,
+    0,
+    0};
 
 // Whether the last call went well; its reason goes to the log.
 class Outcome {
@@ -119,6 +124,13 @@ public:
 private:
     GError* error_ = nullptr;
 };
+
+Keyring::Keyring(const Path& folder)
+{
+    std::error_code failed;
+    auto real = std::filesystem::weakly_canonical(folder, failed);
+    folder_ = utf8_lossy((failed ? folder : real).string());
+}
 
 bool Keyring::runs()
 {
@@ -142,8 +154,9 @@ bool Keyring::runs()
 Result<std::optional<Secret>> Keyring::read(std::string_view name)
 {
     Outcome outcome;
-    auto* value = secret_password_lookup_binary_sync(&schema, nullptr, outcome.error(), "name",
-                                                     std::string(name).c_str(), nullptr);
+    auto* value =
+        secret_password_lookup_binary_sync(&schema, nullptr, outcome.error(), "name",
+                                           std::string(name).c_str(), "folder", folder_.c_str(), nullptr);
     if (!outcome.good("give a secret"))
         return said("The keyring did not give a secret. Unlock it and start Pexlo again.");
     if (!value)
@@ -159,9 +172,9 @@ bool Keyring::write(std::string_view name, const Secret& secret)
 {
     Outcome outcome;
     auto* value = secret_value_new(secret.reveal().data(), static_cast<gssize>(secret.size()), "text/plain");
-    secret_password_store_binary_sync(&schema, SECRET_COLLECTION_DEFAULT,
-                                      fmt::format("Pexlo ({})", name).c_str(), value, nullptr,
-                                      outcome.error(), "name", std::string(name).c_str(), nullptr);
+    secret_password_store_binary_sync(
+        &schema, SECRET_COLLECTION_DEFAULT, fmt::format("Pexlo ({} of {})", name, folder_).c_str(), value,
+        nullptr, outcome.error(), "name", std::string(name).c_str(), "folder", folder_.c_str(), nullptr);
     secret_value_unref(value);
     return outcome.good("keep a secret");
 }
@@ -169,7 +182,8 @@ bool Keyring::write(std::string_view name, const Secret& secret)
 Result<> Keyring::remove(std::string_view name)
 {
     Outcome outcome;
-    secret_password_clear_sync(&schema, nullptr, outcome.error(), "name", std::string(name).c_str(), nullptr);
+    secret_password_clear_sync(&schema, nullptr, outcome.error(), "name", std::string(name).c_str(), "folder",
+                               folder_.c_str(), nullptr);
     if (!outcome.good("remove a secret"))
         return said("The keyring did not remove a secret. Remove it in the system's settings for passwords.");
     return {};

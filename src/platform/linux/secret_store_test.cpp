@@ -127,6 +127,12 @@ TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
     EXPECT_EQ(read_text(*store, "device-token"), "token");
     EXPECT_EQ(*read_file(folder / "secrets.json"), "{}");
 
+    auto other = linux_secret_store(folder / "other");
+    EXPECT_EQ(read_text(*other, "device-token"), "(none)");
+    ASSERT_TRUE(other->write("device-token", Secret("of another data folder")));
+    ASSERT_TRUE(other->remove("device-token"));
+    EXPECT_EQ(read_text(*store, "device-token"), "token");
+
     ASSERT_TRUE(store->remove("device-token"));
     EXPECT_EQ(read_text(*store, "device-token"), "(none)");
 }

@@ -31,7 +31,7 @@ export type Answer<Name extends CommandName> = AllCommands[Name][1];
 /** The page runs inside the program, not in a plain browser. */
 export const insideProgram = globalThis.pexloNative !== undefined;
 
-export const serviceOrigin = globalThis.pexloNative?.service ?? "https://pexlo.net";
+export const serviceOrigin = globalThis.pexloNative?.service ?? "https://pexlo.example";
 
 /** The service's name as people type it. */
 export const serviceDomain = new URL(serviceOrigin).host;

@@ -53,7 +53,7 @@ it("shows ratings in stars", () => {
 
 it.each([
     [" //cdn.example/a.png", "https://cdn.example/a.png"],
-    ["/media/a.png", "https://pexlo.net/media/a.png"],
+    ["/media/a.png", "https://pexlo.example/media/a.png"],
     ["data:image/png;base64,AA", "data:image/png;base64,AA"],
     ["  ", null],
 ])("the picture path %s is at %s", (path, address) => {
@@ -63,8 +63,8 @@ it.each([
 it("takes Steam's picture only for a Steam game without one on the service", () => {
     const game = { source: "STEAM", externalId: "620", artUrl: "/art.png", pexlo: null } as const;
     expect(coverUrl(game)).toMatch(/\/steam\/apps\/620\/library_600x900\.jpg$/);
-    expect(coverUrl({ ...game, externalId: "../x" })).toBe("https://pexlo.net/art.png");
-    expect(coverUrl({ ...game, source: "GOG" })).toBe("https://pexlo.net/art.png");
+    expect(coverUrl({ ...game, externalId: "../x" })).toBe("https://pexlo.example/art.png");
+    expect(coverUrl({ ...game, source: "GOG" })).toBe("https://pexlo.example/art.png");
 });
 
 it.each([

@@ -41,15 +41,15 @@ it.each([
         "Your Steam profile keeps its game details private, so Pexlo cannot see what you own and have not installed.",
         "How to show them",
     ],
-    [scan("STEAM", ["1"]), nothing, "Link Steam on pexlo.net to see the games you own and have not installed.", "Link Steam"],
+    [scan("STEAM", ["1"]), nothing, "Link Steam on pexlo.example to see the games you own and have not installed.", "Link Steam"],
     [
         scan("STEAM", ["1"]),
         "unavailable" as const,
-        "Link Steam on pexlo.net to see the games you own and have not installed.",
+        "Link Steam on pexlo.example to see the games you own and have not installed.",
         "Link Steam",
     ],
     [scan("STEAM", ["1"]), "loading" as const, "From the scan.", null],
-    [scan("RIOT"), nothing, "From the scan.", "Link on pexlo.net"],
+    [scan("RIOT"), nothing, "From the scan.", "Link on pexlo.example"],
     [scan("RIOT"), accounts("RIOT", 3, []), "From the scan.", null],
     [scan("RIOT"), "loading" as const, "From the scan.", null],
 ])("tells what %o and its account know", (launcher, answer, note, action) => {
