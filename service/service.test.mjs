@@ -178,9 +178,9 @@ test("friends see each other playing, until one keeps it to themselves", async (
     assert.equal((await seenBy(mira, "kora")).game, null, "the PC that played is gone");
 
     await mira.post("A/presence", { clear: true, forget: true });
-    assert.equal((await seenBy(second, "mira")).status, "offline");
+    assert.equal((await seenBy(second, "mira")).status, "OFFLINE");
     await mira.post("A/presence", { clear: false, forget: false, share: true });
-    assert.equal((await seenBy(second, "mira")).status, "online");
+    assert.equal((await seenBy(second, "mira")).status, "ONLINE");
     await second.ask("DELETE", "W/users/mira/follow");
     assert.equal(await seenBy(second, "mira"), undefined);
 });

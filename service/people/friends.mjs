@@ -86,20 +86,18 @@ function friendsActivity({ world, me }) {
         members: members
             .map(({ account, presence }) => ({
                 ...personLine(world, account),
-                status: presence.online ? "online" : "offline",
+                status: presence.game ? "PLAYING" : presence.online ? "ONLINE" : "OFFLINE",
                 game: presence.game && shownGame(world, presence.game),
                 since: presence.game && now(presence.startedAt),
                 lastOnline: presence.online ? null : now(presence.lastOnline),
-                activity:
-                    { VOICE: "In a voice channel", SHARING: "Sharing the screen" }[presence.activity] ??
-                    (presence.game && `Playing ${presence.game.title}`),
+                activity: presence.activity,
                 detail: presence.game && presence.line,
             }))
             .sort((a, b) => rank(a) - rank(b) || a.displayName.localeCompare(b.displayName)),
     };
 }
 
-const rank = ({ game, status }) => (game ? 0 : status === "online" ? 1 : 2);
+const rank = ({ status }) => ["PLAYING", "ONLINE", "OFFLINE"].indexOf(status);
 
 /** What others may see of somebody: nothing while they keep it to themselves. */
 function shownPresence(world, account) {

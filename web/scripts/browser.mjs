@@ -17,6 +17,7 @@ const POLICY = [
     "img-src 'self' data: https:",
     "media-src 'self'",
     "object-src 'none'",
+    "frame-src 'none'",
     "base-uri 'none'",
     "form-action 'none'",
     "script-src 'self' 'wasm-unsafe-eval'",

@@ -12,6 +12,11 @@ export function dragWindow() {
     invoke("plugin:window|start_dragging").catch(() => {});
 }
 
+/** For a press on a title line: anywhere but on a control it moves the window. */
+export function dragWindowFrom({ button, target }: PointerEvent) {
+    if (button === 0 && !(target as Element).closest("button, input, label")) dragWindow();
+}
+
 export function setZoom(value: number) {
     invoke("plugin:webview|set_webview_zoom", { value }).catch(() => {});
 }

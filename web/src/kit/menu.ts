@@ -18,6 +18,10 @@ export type MenuEntry = MenuItem | "line" | { heading: string };
 
 let closeOpenMenu = () => {};
 
+export function closeMenu() {
+    closeOpenMenu();
+}
+
 /** Opens a menu at a button or at the pointer; resolves when it has closed. */
 export function openMenu(at: HTMLElement | MouseEvent, entries: MenuEntry[]) {
     closeOpenMenu();

@@ -39,17 +39,23 @@ export interface KeyBindings extends Record<GlobalAction, string> {
     release: number;
 }
 
+/** Any other key would be lost to typing and to moving through the window. */
+export function canBeShortcut(name: string) {
+    return /\b(Ctrl|Alt|Win)\+|\bF\d+$/.test(name);
+}
+
 export function sanitiseKeys(value: unknown): KeyBindings {
     const from = (typeof value === "object" && value !== null ? value : {}) as Record<string, unknown>;
     const inWindow = (typeof from.window === "object" && from.window !== null ? from.window : {}) as Record<string, unknown>;
     const name = (text: unknown, initial = "") => (typeof text === "string" && text.length <= 60 ? text : initial);
+    const shortcut = (text: unknown, initial: string) => (text === "" || canBeShortcut(name(text)) ? name(text) : initial);
     const release = typeof from.release === "number" && Number.isFinite(from.release) ? from.release : 200;
     return {
         ...(Object.fromEntries([...GLOBAL_ACTIONS.map(({ id }) => id), "ptt"].map((id) => [id, name(from[id])])) as Record<
             GlobalAction,
             string
         >),
-        window: Object.fromEntries(WINDOW_SHORTCUTS.map(({ id, initial }) => [id, name(inWindow[id], initial)])) as Record<
+        window: Object.fromEntries(WINDOW_SHORTCUTS.map(({ id, initial }) => [id, shortcut(inWindow[id], initial)])) as Record<
             WindowShortcut,
             string
         >,

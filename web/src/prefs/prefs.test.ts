@@ -73,12 +73,17 @@ it.each([
 });
 
 it("reads stored keys soundly", () => {
-    const keys = sanitiseKeys({ mute: "F9", leave: 4, release: 99999, window: { search: "Ctrl+J", places: "x".repeat(61) } });
+    const keys = sanitiseKeys({
+        mute: "F9",
+        leave: 4,
+        release: 99999,
+        window: { search: "Ctrl+J", places: "x".repeat(61), library: "Shift+Tab", clips: "F2", back: "" },
+    });
     expect(keys).toMatchObject({
         mute: "F9",
         leave: "",
         release: 2000,
-        window: { search: "Ctrl+J", places: "Ctrl+.", library: "" },
+        window: { search: "Ctrl+J", places: "Ctrl+.", library: "", clips: "F2", back: "" },
     });
 });
 

@@ -19,7 +19,7 @@ export const bell = reactive(quiet());
 
 export async function readUnreadCount() {
     try {
-        bell.unread = (await invoke("notifications_unread")).unread;
+        bell.unread = (await invoke("notifications_unread")).unread ?? 0;
     } catch {
         // The next look comes within two minutes.
     }
@@ -31,7 +31,7 @@ export async function readNotifications(next = false) {
     try {
         const page = next ? bell.page + 1 : 1;
         const answer = await invoke("notifications_list", { page });
-        bell.items = next ? [...bell.items, ...answer.items] : answer.items;
+        bell.items = [...(next ? bell.items : []), ...(answer.items ?? [])];
         Object.assign(bell, { page, more: answer.more, problem: null });
     } catch (failure) {
         bell.problem = errorText(failure);

@@ -21,12 +21,26 @@ export const library = shallowReactive({
 
 export async function readLocal() {
     try {
-        library.local = await invoke("library_local");
+        const local = await invoke("library_local");
+        carryToShelf(library.local, local);
+        library.local = local;
         library.localProblem = null;
     } catch (failure) {
         library.localProblem = errorText(failure);
     }
     library.localLoaded = true;
+}
+
+// A rating from another window arrives with this PC's games; the shelf is too large to be fetched for that.
+function carryToShelf(before: LibraryGame[], now: LibraryGame[]) {
+    const known = new Map(before.map(({ pexlo }) => [pexlo?.slug, pexlo]));
+    const changes = new Map<string, Partial<GameCard>>();
+    for (const { pexlo } of now) {
+        const old = pexlo && known.get(pexlo.slug);
+        if (old && (old.yourRating !== pexlo.yourRating || old.status !== pexlo.status))
+            changes.set(pexlo.slug, { yourRating: pexlo.yourRating, status: pexlo.status });
+    }
+    if (changes.size) library.shelf = library.shelf.map((card) => ({ ...card, ...changes.get(card.slug) }));
 }
 
 export async function readShelf() {
@@ -79,6 +93,7 @@ async function changeCard(slug: string, change: Partial<GameCard>, save: () => P
         return false;
     }
     tell(done);
+    if (library.shelfLoaded) void readShelf();
     return true;
 }
 

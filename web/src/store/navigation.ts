@@ -29,7 +29,7 @@ export const query = ref("");
 
 export function go(view: string, open: OpenGame | null = null) {
     const next = { view, open };
-    if (isSame(next, place.value)) return;
+    if (placeKey(next) === placeKey(place.value)) return;
     trail.places.splice(trail.at + 1, Infinity, next);
     trail.at++;
 }
@@ -68,6 +68,7 @@ export function forgetTrail() {
     query.value = "";
 }
 
-function isSame(one: Place, other: Place) {
-    return one.view === other.view && one.open?.slug === other.open?.slug && one.open?.key === other.open?.key;
+/** What tells one place from another. A game that neither the service nor this PC knows has only its title. */
+export function placeKey({ view, open }: Place) {
+    return open ? JSON.stringify([view, open.slug, open.key, open.slug || open.key ? "" : open.title]) : view;
 }

@@ -27,7 +27,7 @@ export async function startStore() {
 function listenToProgram() {
     listen("app:changed", programChanged);
     listen("update:changed", readProgram);
-    listen("library:changed", libraryChanged);
+    listen("library:changed", readLocal);
     listen("friends:changed", readFriends);
     listen("messages:changed", readChats);
     listen("modules:changed", readModules);
@@ -58,12 +58,6 @@ function serviceIsBack() {
     if (library.shelfProblem) void readShelf();
     void readChats();
     void refresh();
-}
-
-// Perhaps a rating or hours, which the shelf shows as well.
-function libraryChanged() {
-    if (library.shelfLoaded) void readShelf();
-    return readLocal();
 }
 
 async function programChanged() {

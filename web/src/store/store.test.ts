@@ -62,6 +62,13 @@ it("walks back and forth, and takes the same place once", () => {
     store.forgetTrail();
 });
 
+it("tells games apart that have nothing but a title", () => {
+    store.openGame({ title: "One" });
+    store.openGame({ title: "Another" });
+    expect(store.place.value.open?.title).toBe("Another");
+    store.forgetTrail();
+});
+
 it("forgets nothing while the program cannot tell who is signed in", async () => {
     const answer = native.answers.app_state!;
     native.answers.app_state = () => {
@@ -126,11 +133,13 @@ describe("signed in", () => {
         });
     });
 
-    it("shows a rating that was given in another window", async () => {
-        native.answers.library_pexlo = () => [{ ...hill, yourRating: 8 }];
+    it("shows a rating that was given in another window, without fetching the shelf", async () => {
+        native.answers.library_local = () => [{ key: "STEAM:1", pexlo: { ...hill, yourRating: 8 } }];
+        native.calls.length = 0;
         native.emit("library:changed");
         await settle();
         expect(store.library.shelf[0]!.yourRating).toBe(8);
+        expect(native.calls).toEqual([["library_local"]]);
     });
 
     it("reads what could not be read once the service is back", async () => {

@@ -57,11 +57,11 @@ export const socialAnswers: DemoAnswers = {
             .map((one) => ({ ...bare(one), game: gameOf(one.played![0]), startedAt: ago(one.played![1] * 60) })),
         members: people.map((one, i) => ({
             ...bare(one),
-            status: one.playing ? "PLAYING" : one.status.toUpperCase(),
+            status: one.playing ? "PLAYING" : one.status === "offline" ? "OFFLINE" : "ONLINE",
             game: one.playing ? gameOf(one.playing[0]) : null,
             since: one.playing ? ago(one.playing[1]) : null,
             lastOnline: one.status === "offline" ? ago(200 + i * 300) : ago(1),
-            activity: one.playing ? `Playing ${one.playing[0]}` : null,
+            activity: one.status === "away" ? "VOICE" : null,
             detail: one.playing?.[0] === "Thornwake" ? "Crossing the Old Growth · chapter 4" : null,
         })),
     }),

@@ -44,6 +44,7 @@ it.each([
         "Mika watched Thornwake · 1.5 h",
         { game: { slug: "thornwake", key: null, title: "Thornwake" } },
     ],
+    [{ type: "NEW_FOLLOWER", actor: mika } as ServiceNotification, "Mika started following you", { page: "/mika" }],
     [notification("SOMETHING_NEW", { actor: mika }), "Mika has an update for you", { page: "/mika" }],
     [notification("toString"), "Pexlo has an update for you", { page: "/notifications" }],
     [

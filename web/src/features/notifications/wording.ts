@@ -56,8 +56,8 @@ export function wordingOf({ type, actor, game, ratingValue, watchedMinutes, note
         who: sentence ? null : (actor?.displayName ?? "Pexlo"),
         text: sentence ?? phrase,
         game: game?.title ?? null,
-        rating: !sentence && ratingValue !== null ? halfRating(ratingValue) : null,
-        watched: !sentence && watchedMinutes !== null ? watchedTime(watchedMinutes) : null,
+        rating: !sentence && typeof ratingValue === "number" ? halfRating(ratingValue) : null,
+        watched: !sentence && typeof watchedMinutes === "number" ? watchedTime(watchedMinutes) : null,
         note: note ? { lead: speaksForItself ? null : "Reason:", text: note } : null,
     };
 }

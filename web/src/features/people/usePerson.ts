@@ -1,7 +1,7 @@
 // A person's page as the service tells it, and following them.
 
 import { computed, ref } from "vue";
-import { invoke } from "@/bridge";
+import { invoke, type PersonPage } from "@/bridge";
 import { errorText, friends, readFriends, tellFailure, useAnswer } from "@/store";
 
 export function usePerson(username: string) {
@@ -11,7 +11,7 @@ export function usePerson(username: string) {
         problem,
         read,
     } = useAnswer(
-        () => invoke("person_page", { username }),
+        async () => filled(await invoke("person_page", { username }), username),
         (failure) => {
             gone.value = /rejected:40[04]/.test(String(failure));
             return errorText(failure);
@@ -44,5 +44,26 @@ export function usePerson(username: string) {
         follow,
         member: computed(() => friends.members.find((one) => one.username === username) ?? null),
         playing: computed(() => friends.now.find((one) => one.username === username) ?? null),
+    };
+}
+
+// The service leaves out what there is none of.
+function filled({ profile, overview, common, activity }: PersonPage, username: string): PersonPage {
+    return {
+        profile: {
+            ...profile,
+            username: profile.username ?? username,
+            displayName: profile.displayName ?? username,
+            followers: profile.followers ?? 0,
+            following: profile.following ?? 0,
+        },
+        overview: overview && {
+            games: overview.games ?? 0,
+            minutes: overview.minutes ?? 0,
+            ratings: overview.ratings ?? 0,
+            favourites: overview.favourites ?? [],
+        },
+        common: { items: common?.items ?? [] },
+        activity: { items: activity?.items ?? [] },
     };
 }

@@ -27,6 +27,7 @@ it("takes a key by pressing it, and keeps it", async () => {
     await openPage(page, "Key bindings");
     const field = page.getByRole("button", { name: /^Go to friends:/ });
     await field.press("Enter");
+    await page.keyboard.press("a"); // would be lost to typing
     await page.keyboard.press("Control+Shift+F5");
     expect(await field.textContent()).toBe("Go to friends: Ctrl+Shift+F5");
 
@@ -35,6 +36,29 @@ it("takes a key by pressing it, and keeps it", async () => {
     await page.reload();
     await openPage(page, "Key bindings");
     expect(await field.textContent()).toBe("Go to friends: Ctrl+Shift+F5");
+});
+
+it("switches the camera off when the settings are left", async () => {
+    const page = await open();
+    await page.evaluate(() => {
+        const camera = document.createElement("canvas").captureStream();
+        Object.assign(globalThis, { camera });
+        navigator.mediaDevices.getUserMedia = async () => camera;
+    });
+    await openPage(page, "Camera");
+    await page.getByRole("button", { name: "See myself" }).click();
+    await page.getByRole("button", { name: "Switch off" }).waitFor();
+    await page.getByRole("navigation", { name: "Places" }).getByRole("button", { name: "Library" }).click();
+    await page.waitForFunction(() => !(globalThis as unknown as { camera: MediaStream }).camera.active);
+});
+
+it("resets the rows that the program keeps, too", async () => {
+    const page = await open();
+    await openPage(page, "Privacy");
+    const phone = page.getByRole("switch", { name: "Let my phone control this PC" });
+    await phone.setChecked(true);
+    await page.getByRole("button", { name: "Back to the defaults" }).click();
+    expect(await phone.isChecked()).toBe(false);
 });
 
 it("finds a setting by its name, and shows what it does at once", async () => {

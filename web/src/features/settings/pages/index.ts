@@ -23,6 +23,7 @@ import {
     UserRound,
 } from "lucide-vue-next";
 import { ref, type Component } from "vue";
+import type { SettingsChange } from "@/bridge";
 import type { PrefGroup } from "@/prefs";
 import { go } from "@/store";
 import type { SettingsSection } from "../setting";
@@ -40,6 +41,8 @@ export interface SettingsPage {
     load?: () => Promise<{ default: Component }>;
     /** The stored group that goes back to its defaults from here. */
     group?: PrefGroup;
+    /** Those of its rows that the program itself keeps, as they are at first. */
+    defaults?: SettingsChange;
 }
 
 export const PAGES: { title: string; pages: SettingsPage[] }[] = [
@@ -67,7 +70,14 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 words: "Steam Epic Games libraries import",
                 load: () => import("../../account/LibrariesPage.vue"),
             },
-            { id: "privacy", name: "Privacy", icon: Shield, sections: privacy, group: "privacy" },
+            {
+                id: "privacy",
+                name: "Privacy",
+                icon: Shield,
+                sections: privacy,
+                group: "privacy",
+                defaults: { sharePresence: true, discordPresence: false, phoneRemote: false, vaultFill: true },
+            },
             {
                 id: "encryption",
                 name: "Encryption",
@@ -111,6 +121,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 words: "toast popup message friend",
                 load: () => import("./NotificationsPage.vue"),
                 group: "notifications",
+                defaults: { friendToasts: true, messageToasts: true },
             },
             {
                 id: "sounds",
