@@ -1,0 +1,48 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { useBrowser } from "../../../tests/page";
+
+const open = useBrowser();
+
+async function openGame(page: Page, title: string) {
+    await page.getByRole("textbox", { name: "Find in the library" }).fill(title);
+    await page.getByRole("list").getByRole("button", { name: title }).first().press("Enter");
+    await page.getByRole("heading", { name: title, level: 1 }).waitFor();
+}
+
+it("types into the list of all places as soon as it is open", async () => {
+    const page = await open();
+    await page.getByRole("heading", { name: "Library", level: 1 }).waitFor();
+    await page.keyboard.press("Control+.");
+    await page.keyboard.type("friends\n");
+    await page.getByRole("heading", { name: "Friends", level: 1 }).waitFor();
+});
+
+it("finds its place again on the way back", async () => {
+    const page = await open();
+    await openGame(page, "Thornwake");
+    await page.keyboard.press("Alt+ArrowLeft");
+    await page.getByRole("heading", { name: "Library", level: 1 }).waitFor();
+    await page.keyboard.press("Enter");
+    await page.getByRole("heading", { name: "Thornwake", level: 1 }).waitFor();
+});
+
+it("steps through screenshots, also after a click on one", async () => {
+    const page = await open();
+    await openGame(page, "Thornwake");
+    await page.getByRole("button", { name: "Screenshot 1" }).click();
+    await page.getByRole("img", { name: "Screenshot 1" }).click();
+    await page.keyboard.press("ArrowRight");
+    await page.getByRole("img", { name: "Screenshot 2" }).waitFor();
+});
+
+it("leaves no popover behind in the next view", async () => {
+    const page = await open();
+    await openGame(page, "Thornwake");
+    await page.keyboard.press("Alt+ArrowLeft");
+    await page.getByRole("button", { name: "Sort and filter" }).click();
+    await page.getByRole("dialog").waitFor();
+    await page.keyboard.press("Alt+ArrowRight");
+    await page.getByRole("heading", { name: "Thornwake", level: 1 }).waitFor();
+    expect(await page.getByRole("dialog").count()).toBe(0);
+});
