@@ -39,7 +39,7 @@ export interface Events {
     "ptt:down": unknown;
     "ptt:up": unknown;
     "setup:progress": SetupProgress;
-    "share:ended": unknown;
+    "share:ended": null;
     "shop:finished": unknown;
     "shop:open": unknown;
     "shop:progress": unknown;

@@ -2,6 +2,7 @@
 
 import { prefs } from "@/prefs";
 import { PREFS } from "@/prefs/record";
+import { SCREEN_CHOICES } from "@/features/share/names";
 import { programToggle, settingsOf, type SettingsSection } from "../setting";
 
 const privacySettings = settingsOf(PREFS.privacy, () => prefs.privacy);
@@ -61,11 +62,11 @@ export const screen: SettingsSection[] = [
             screenSettings.toggle("previews", "Show previews", {
                 about: "Moving pictures of what others share, before you join.",
             }),
-            screenSettings.toggle("leaveVoiceOut", "Leave voices out of the shared sound", {
-                about: "The others don’t hear themselves again.",
+            screenSettings.toggle("leaveVoiceOut", SCREEN_CHOICES.leaveVoiceOut, {
+                about: "A shared screen’s sound goes without Discord, Teams and other programs for talking.",
             }),
-            screenSettings.toggle("followClicks", "Follow my clicks", {
-                about: "Sharpens the picture for a moment where you press.",
+            screenSettings.toggle("followClicks", SCREEN_CHOICES.followClicks, {
+                about: "With several monitors, a shared screen moves to the one you last clicked on.",
             }),
             screenSettings.toggle("attenuate", "Lower the shared sound while somebody speaks"),
             screenSettings.slider("attenuation", "How much lower", { step: 5, unit: " %", idle: () => !prefs.screen.attenuate }),
@@ -74,10 +75,10 @@ export const screen: SettingsSection[] = [
     {
         title: "When something is wrong",
         settings: [
-            screenSettings.toggle("compatible", "Compatible pictures", {
+            screenSettings.toggle("compatible", SCREEN_CHOICES.compatible, {
                 about: "Slower, for graphics cards that show the others a black or broken picture.",
             }),
-            screenSettings.toggle("stats", "Show figures", { about: "Frames, size and rate in a corner of the shared picture." }),
+            screenSettings.toggle("stats", SCREEN_CHOICES.stats, { about: "Frames, size and rate in a corner of the shared picture." }),
         ],
     },
 ];

@@ -1,0 +1,102 @@
+import { computed, onScopeDispose, ref, shallowRef } from "vue";
+import { invoke, type ShareSource } from "@/bridge";
+import { errorText } from "@/text/errors";
+import { LINES, storedChoices, type ShareChoice } from "./choices";
+
+const REFRESH = 5000;
+const BROWSERS = new Map(
+    ["Chrome", "Brave", "Edge", "Opera", "Vivaldi", "Chromium"].map((name) => [name.toLowerCase(), name]),
+);
+const nameOf = (browser: string) => BROWSERS.get(browser) ?? browser;
+
+export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice) => void) {
+    const choices = storedChoices();
+    const sources = shallowRef<ShareSource[] | null>(null);
+    const loadFailure = ref<string | null>(null);
+    const tab = ref("window");
+    const selectedId = ref<string | null>(null);
+    const restarting = ref<string | null>(null);
+    const problem = ref<string | null>(null);
+    let loading = false;
+    let closed = false;
+
+    const selected = computed(() => sources.value?.find(({ id }) => id === selectedId.value) ?? null);
+    const lines = computed({
+        get: () => (choices.lines.value === "1440" && !allowsQhd() ? "1080" : choices.lines.value),
+        set: (value) => (choices.lines.value = value),
+    });
+    // A screen shows the windows of all of them.
+    const browsers = computed(() => {
+        const shown = selected.value?.kind === "screen" ? sources.value! : [selected.value];
+        return [...new Set(shown.flatMap((source) => source?.browser ?? []))];
+    });
+    const browserNames = computed(() => {
+        const names = browsers.value.map(nameOf);
+        return names.length > 1 ? `${names.slice(0, -1).join(", ")} and ${names.at(-1)}` : (names[0] ?? "");
+    });
+
+    async function load() {
+        if (loading) return;
+        loading = true;
+        try {
+            const list = await invoke("share_sources");
+            if (restarting.value) return; // the browser's window is away only for a moment
+            if (!sources.value) tab.value = list.some(({ kind }) => kind === "window") ? "window" : "screen";
+            sources.value = list;
+            loadFailure.value = null;
+            if (!selected.value) selectedId.value = null;
+        } catch (failure) {
+            if (!sources.value) loadFailure.value = errorText(failure);
+        } finally {
+            loading = false;
+        }
+    }
+
+    function loadAgain() {
+        loadFailure.value = null;
+        return load();
+    }
+
+    function select(source: ShareSource) {
+        if (!restarting.value) selectedId.value = source.id;
+    }
+
+    async function share() {
+        let source = selected.value;
+        if (!source || restarting.value) return;
+        problem.value = null;
+        try {
+            if (choices.turnOffAcceleration.value === "1") source = await restartBrowsers(source, browsers.value);
+        } catch (failure) {
+            problem.value = errorText(failure);
+            return;
+        } finally {
+            restarting.value = null;
+        }
+        if (!closed) choose({ source, quality: LINES[lines.value] + choices.fps.value, sound: choices.sound.value === "1" });
+    }
+
+    // A browser's window comes back as another one.
+    async function restartBrowsers(source: ShareSource, all: string[]) {
+        const isWindow = source.kind === "window";
+        for (const [i, browser] of all.entries()) {
+            if (closed) break;
+            const position = all.length > 1 ? ` (${i + 1} of ${all.length})` : "";
+            restarting.value = `Restarting ${nameOf(browser)}… its tabs come back in a moment.${position}`;
+            const { id, title } = await invoke("share_browser", { browser, title: isWindow ? source.title : "" });
+            if (isWindow) source = { ...source, id, title };
+        }
+        return source;
+    }
+
+    void load();
+    const timer = setInterval(() => {
+        if (document.visibilityState === "visible" && !restarting.value) void load();
+    }, REFRESH);
+    onScopeDispose(() => {
+        closed = true;
+        clearInterval(timer);
+    });
+
+    return { ...choices, lines, sources, loadFailure, tab, selected, browserNames, restarting, problem, loadAgain, select, share };
+}
