@@ -30,7 +30,11 @@ export function fakeNative(answers: Record<string, Answer>) {
         },
         listen(event: string, handler: (payload: unknown) => void) {
             heard.set(event, [...(heard.get(event) ?? []), handler]);
-            return () => {};
+            return () =>
+                heard.set(
+                    event,
+                    heard.get(event)!.filter((other) => other !== handler),
+                );
         },
     });
 

@@ -4,15 +4,18 @@ import type { CallSignal, ChatMessage, EpicImportStatus, LinkFlow, LinkHostStatu
 export interface Events {
     "app:changed": null;
     "call:accepted": unknown;
-    "call:active": unknown;
+    "call:active": { username: string; active: boolean };
     "call:declined": unknown;
     "call:ringing-ended": unknown;
     "call:signal": CallSignal;
-    "chat:drag": unknown;
+    "chat:drag": boolean;
     "chat:dropped": PickedFile[];
     "clip-toast:update": null;
     "clips:install": unknown;
     "clips:recorder": unknown;
+    "community:drag": boolean;
+    "community:dropped": PickedFile[];
+    "community:events": { events: unknown[]; reset: boolean };
     "community:invite": null;
     "community:open": null;
     "e2e:changed": null;
@@ -26,8 +29,8 @@ export interface Events {
     "link:state": LinkHostStatus;
     "message-toast:update": null;
     "messages:changed": null;
-    "messages:new": ChatMessage;
-    "messages:typing": unknown;
+    "messages:new": ChatMessage[];
+    "messages:typing": string[];
     "module:progress": { id: string; received: number; total: number };
     "module:seen": boolean;
     "modules:changed": null;

@@ -25,5 +25,6 @@ export { default as TextArea } from "./TextArea.vue";
 export { default as TextField } from "./TextField.vue";
 export { default as Toast } from "./Toast.vue";
 export { default as VirtualGrid } from "./VirtualGrid.vue";
+export { default as WindowButtons } from "./WindowButtons.vue";
 export { closeMenu, openMenu, type MenuEntry, type MenuItem } from "./menu";
 export { vTip } from "./tip";

@@ -2,8 +2,8 @@
 
 import { computed, reactive } from "vue";
 import { invoke, type ActivityItem, type ChatSummary, type FriendsActivity } from "@/bridge";
-import { windows } from "@/start/views";
-import { errorText, NOT_READY } from "@/text/errors";
+import { errorText } from "@/text/errors";
+import { forgetConversations } from "./conversations";
 import { tellFailure } from "./notices";
 
 const nobody = (): FriendsActivity => ({ now: [], recent: [], members: [] });
@@ -70,19 +70,10 @@ export function forgetPeople() {
     Object.assign(friends, nobody(), { loaded: false, problem: null });
     Object.assign(chats, { items: [], loaded: false, problem: null });
     Object.assign(activity, { items: [], page: 1, more: false, loaded: false, problem: null });
-    for (const key of Object.keys(localStorage)) {
-        if (key.startsWith("pexlo.chat.") && !["pexlo.chat.recent", "pexlo.chat.favorites"].includes(key)) {
-            localStorage.removeItem(key);
-        }
-    }
+    forgetConversations();
 }
 
 /** Opens the conversation with a person. */
 export async function openChat(username: string) {
-    try {
-        if (!windows.some(({ name }) => name === "chat")) throw `said:${NOT_READY}`;
-        await invoke("chat_open", { username });
-    } catch (failure) {
-        tellFailure(failure);
-    }
+    await invoke("chat_open", { username }).catch(tellFailure);
 }

@@ -99,7 +99,7 @@ describe("signed in", () => {
         await settle();
         expect(store.program.plan).toBe("FREE");
         expect([store.library.shelf, store.chats.items, store.friends.members, store.bell.unread]).toEqual([[], [], [], 0]);
-        expect([localStorage.getItem("pexlo.chat.mika"), localStorage.getItem("pexlo.chat.recent")]).toEqual([null, "[]"]);
+        expect([localStorage.getItem("pexlo.chat.mika"), localStorage.getItem("pexlo.chat.recent")]).toEqual([null, null]);
 
         native.answers.app_state = () => app();
         native.emit("app:changed");

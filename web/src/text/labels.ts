@@ -37,3 +37,19 @@ export function nameKey(name: string) {
 export function count(number: number, one: string, many = `${one}s`) {
     return `${number.toLocaleString()} ${number === 1 ? one : many}`;
 }
+
+/** "640 KB", "4.2 MB", "18 MB". */
+export function fileSize(bytes: number) {
+    if (bytes < 1_000_000) return `${Math.max(1, Math.round(bytes / 1000))} KB`;
+    const megabytes = bytes / 1_000_000;
+    return `${megabytes < 10 ? megabytes.toFixed(1) : Math.round(megabytes)} MB`;
+}
+
+/** The first letters of a name's first two words. */
+export function initialsOf(name: string) {
+    const words = name.trim().split(/\s+/).slice(0, 2);
+    return words
+        .map((word) => [...word][0] ?? "")
+        .join("")
+        .toUpperCase();
+}

@@ -45,10 +45,3 @@ const ICONS: Record<string, Component> = { community: MessagesSquare, clips: Cla
 export function moduleIcon({ id }: Pick<ModuleView, "id">) {
     return (Object.hasOwn(ICONS, id) && ICONS[id]) || Boxes;
 }
-
-/** "640 KB", "4.2 MB", "18 MB". */
-export function downloadSize(bytes: number) {
-    if (bytes < 1_000_000) return `${Math.max(1, Math.round(bytes / 1000))} KB`;
-    const megabytes = bytes / 1_000_000;
-    return `${megabytes < 10 ? megabytes.toFixed(1) : Math.round(megabytes)} MB`;
-}

@@ -141,7 +141,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 id: "program",
                 name: "Start and updates",
                 icon: AppWindow,
-                words: "version what's new tray autostart",
+                words: "version what's new tray autostart data conversations forget",
                 load: () => import("./ProgramPage.vue"),
             },
         ],

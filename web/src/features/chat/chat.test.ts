@@ -1,0 +1,173 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { effectScope } from "vue";
+import type { ChatMessage } from "@/bridge";
+import { fakeNative } from "../../../tests/native";
+
+const native = fakeNative({});
+const { callText, daysOf } = await import("./rows");
+const { useConversation } = await import("./useConversation");
+const { forgetConversations, keepConversation, keepingRound, keptConversation } = await import("@/store/conversations");
+
+const message = (seq: number, body: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+    id: `m${seq}`,
+    seq,
+    with: "sam",
+    mine: false,
+    kind: "TEXT",
+    body,
+    at: "2026-03-04T12:00:00Z",
+    files: [],
+    game: null,
+    locked: null,
+    plain: false,
+    ...more,
+});
+const conversation = (...items: ChatMessage[]) => ({
+    with: { username: "sam", displayName: "Sam", avatarUrl: null },
+    items,
+    more: false,
+    canMessage: true,
+});
+const draft = (text: string) => ({ text, files: [], game: null });
+
+/** The command's next call waits until the test answers it. */
+function held(command: string) {
+    const call = { answer: (_: unknown) => {}, refuse: (_: string) => {} };
+    native.answers[command] = () => new Promise((resolve, reject) => ([call.answer, call.refuse] = [resolve, reject]));
+    return call;
+}
+
+describe("a conversation", () => {
+    let scope = effectScope();
+    let looks = true;
+    const settle = (time = 0) => vi.advanceTimersByTimeAsync(time);
+    const callsOf = (name: string) => native.calls.filter(([command]) => command === name).map(([, args]) => args);
+
+    async function open(...items: ChatMessage[]) {
+        native.answers.messages_with = () => conversation(...items);
+        const chat = scope.run(() => useConversation("sam", { looks: () => looks, came() {} }))!;
+        await settle();
+        return { ...chat, ids: () => chat.rows.value.map(({ id, local }) => (local ? (local.failed ?? "pending") : id)) };
+    }
+
+    beforeEach(() => {
+        vi.useFakeTimers();
+        scope = effectScope();
+        looks = true;
+        native.calls.length = 0;
+        forgetConversations();
+    });
+    afterEach(() => {
+        scope.stop();
+        vi.clearAllTimers();
+    });
+
+    it.each(["echo", "answer"])("shows a sent message once when the %s comes first", async (first) => {
+        const chat = await open(message(1, "hi", { mine: true }));
+        const sending = held("message_send");
+        void chat.send(draft("hi"));
+        const sent = message(2, "hi", { mine: true });
+        const steps = [() => native.emit("messages:new", [sent, message(3, "x", { with: "kora" })]), () => sending.answer(sent)];
+        for (const step of first === "echo" ? steps : steps.reverse()) {
+            step();
+            await settle();
+            expect(chat.ids()).toEqual(["m1", "m2"]);
+        }
+    });
+
+    it("sends a failed message again under its reference, and drops it when it turns out to have arrived", async () => {
+        const chat = await open(message(1, "hi", { mine: true }));
+        native.answers.message_send = () => Promise.reject("offline");
+        await chat.send(draft("hi"));
+        await chat.load();
+        expect(chat.ids()).toEqual(["m1", "Pexlo could not be reached. Check the connection."]);
+        await chat.sendAgain(chat.rows.value[1]!);
+        expect(callsOf("message_send")[1]).toEqual(callsOf("message_send")[0]);
+        native.emit("messages:new", [message(2, "hi", { mine: true })]);
+        expect(chat.ids()).toEqual(["m1", "m2"]);
+    });
+
+    it("switches writing off when the other does not follow back", async () => {
+        const chat = await open();
+        native.answers.message_send = () => Promise.reject("rejected:409");
+        await chat.send(draft("hi"));
+        expect([chat.canMessage.value, ...chat.ids()]).toEqual([false, "You can write to people who follow you back."]);
+    });
+
+    it("keeps what came during a load, and takes the load's word for the rest", async () => {
+        const chat = await open(message(1, "", { locked: "setup" }));
+        const loading = held("messages_with");
+        void chat.load();
+        native.emit("messages:new", [message(2, "late")]);
+        loading.answer(conversation(message(1, "open now")));
+        await settle();
+        expect(chat.rows.value.map(({ body }) => body)).toEqual(["open now", "late"]);
+    });
+
+    it("marks as read only what somebody saw", async () => {
+        const chat = await open(message(1, "a"));
+        await settle(150);
+        looks = false;
+        native.emit("messages:new", [message(2, "b")]);
+        await settle(5000);
+        expect(callsOf("message_read")).toHaveLength(1);
+        chat.markRead();
+        await settle(150);
+        expect(callsOf("message_read")).toHaveLength(2);
+    });
+
+    it("is kept without its local copies, and not once the account has left", async () => {
+        const chat = await open(...Array.from({ length: 70 }, (_, i) => message(i + 1, "a")));
+        held("message_send");
+        void chat.send(draft("on its way"));
+        await settle(1000);
+        const { items, more } = keptConversation("sam")!;
+        expect([items.length, items.at(-1)!.id, more]).toEqual([60, "m70", true]);
+
+        native.emit("messages:new", [message(71, "last words")]);
+        forgetConversations();
+        await settle(1000);
+        expect(keptConversation("sam")).toBeNull();
+
+        native.answers.friends_activity = native.answers.messages_with = () => Promise.reject("unpaired");
+        native.emit("app:changed");
+        await settle(1000);
+        expect([chat.ids(), keptConversation("sam")]).toEqual([[], null]);
+    });
+
+    it("keeps the forty newest, and none in the emoji lists' place", () => {
+        localStorage.setItem("pexlo.chat.recent", '["😀"]');
+        for (const name of ["recent", ...Array.from({ length: 41 }, (_, i) => `user${i}`)]) {
+            keepConversation(name, conversation(), keepingRound());
+            vi.advanceTimersByTime(1);
+        }
+        expect(["recent", "user0", "user1"].map((name) => !!keptConversation(name))).toEqual([false, false, true]);
+        expect(localStorage.getItem("pexlo.chat.recent")).toBe('["😀"]');
+    });
+});
+
+it("groups rows into days and runs", () => {
+    const at = (day: number, minute: number, more = {}) =>
+        message(1, "", { at: new Date(2026, 2, day, 23, minute).toISOString(), ...more });
+    const rows = [
+        at(3, 59),
+        at(4, 0),
+        at(4, 4),
+        at(4, 9),
+        at(4, 15),
+        at(4, 16, { mine: true }),
+        at(4, 17, { mine: true, kind: "GAME" }),
+    ];
+    expect(daysOf(rows, new Date(2026, 2, 4)).map((day) => [day.title, ...day.rows.map(({ run }) => run)])).toEqual([
+        ["Yesterday", "single"],
+        ["Today", "first", "middle", "last", "single", "single", "single"],
+    ]);
+});
+
+it.each([
+    ["ended:3725", true, "Voice call · 1:02:05"],
+    ["ended:65", false, "Voice call · 1:05"],
+    ["declined", true, "You declined the call"],
+    ["missed", true, "No answer"],
+    ["missed", false, "Missed call"],
+])("tells the call %s", (body, mine, text) => expect(callText({ body, mine })).toBe(text));

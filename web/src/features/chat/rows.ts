@@ -1,0 +1,114 @@
+// The rows of a conversation: what the service holds, and behind them what is still on its way there.
+
+import type { ChatFile, ChatMessage, GameCard } from "@/bridge";
+
+export interface Row extends ChatMessage {
+    /** Of a message that was written here and is not known to have arrived. */
+    local?: {
+        reference: string;
+        /** The newest message when it was written: the service's copy comes later than that. */
+        after: number;
+        /** Why it did not go; null while it is on its way. */
+        failed: string | null;
+    };
+}
+
+export interface Draft {
+    text: string;
+    files: ChatFile[];
+    game: GameCard | null;
+}
+
+let written = 0;
+
+export function localCopy(rows: Row[], username: string, { text, files, game }: Draft, replyTo?: string): Row {
+    const chance = Array.from(crypto.getRandomValues(new Uint32Array(8)), (number) => (number % 36).toString(36));
+    const reference = Date.now().toString(36) + chance.join("") + ++written;
+    return {
+        id: `local-${reference}`,
+        seq: 0,
+        with: username,
+        mine: true,
+        kind: game ? "GAME" : "TEXT",
+        body: text,
+        at: new Date().toISOString(),
+        files,
+        game,
+        locked: null,
+        plain: false,
+        replyTo,
+        local: { reference, after: rows.filter((row) => !row.local).at(-1)?.seq ?? 0, failed: null },
+    };
+}
+
+/** The rows with those of the messages that they lack, in order. One's own takes the place of its local copy. */
+export function merged(rows: Row[], messages: ChatMessage[]) {
+    const all = new Map(rows.map((row) => [row.id, row]));
+    for (const message of messages) {
+        if (all.has(message.id)) continue;
+        const copies = message.mine ? [...all.values()].filter((row) => isCopyOf(row, message)) : [];
+        // Also one that failed: it arrived, and only the answer was lost.
+        const copy = copies.find((row) => !row.local!.failed) ?? copies[0];
+        if (copy) all.delete(copy.id);
+        all.set(message.id, message);
+    }
+    return sorted([...all.values()]);
+}
+
+export function sorted(rows: Row[]) {
+    const place = ({ seq }: Row) => seq || Number.MAX_SAFE_INTEGER;
+    return rows.sort((a, b) => place(a) - place(b));
+}
+
+function isCopyOf(row: Row, message: ChatMessage) {
+    return (
+        row.local !== undefined &&
+        row.local.after < message.seq &&
+        row.kind === message.kind &&
+        row.body === message.body &&
+        row.files.length === message.files.length &&
+        row.game?.slug === message.game?.slug
+    );
+}
+
+/** A row's place among the texts that one person wrote in a go. */
+export type Run = "single" | "first" | "middle" | "last";
+
+const RUN_PAUSE = 5 * 60_000;
+
+export function daysOf(rows: Row[], now = new Date()) {
+    const days: { key: string; title: string; rows: { row: Row; run: Run }[] }[] = [];
+    const times = rows.map(({ at }) => new Date(at));
+    const dates = times.map((time) => time.toDateString());
+    const goesOn = (i: number) => {
+        const [before, row] = [rows[i - 1], rows[i]];
+        if (before?.kind !== "TEXT" || row?.kind !== "TEXT") return false;
+        return before.mine === row.mine && dates[i - 1] === dates[i] && Math.abs(+times[i]! - +times[i - 1]!) <= RUN_PAUSE;
+    };
+    rows.forEach((row, i) => {
+        if (dates[i] !== dates[i - 1]) {
+            const again = days.some(({ key }) => key === dates[i]); // clocks differ
+            days.push({ key: again ? row.id : dates[i]!, title: dayTitle(times[i]!, now), rows: [] });
+        }
+        const run = goesOn(i) ? (goesOn(i + 1) ? "middle" : "last") : goesOn(i + 1) ? "first" : "single";
+        days.at(-1)!.rows.push({ row, run });
+    });
+    return days;
+}
+
+function dayTitle(day: Date, now: Date) {
+    const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
+    if (day.toDateString() === now.toDateString()) return "Today";
+    if (day.toDateString() === yesterday.toDateString()) return "Yesterday";
+    const year = day.getFullYear() === now.getFullYear() ? undefined : "numeric";
+    return day.toLocaleDateString(undefined, { day: "numeric", month: "long", year });
+}
+
+export function callText({ body, mine }: Pick<Row, "body" | "mine">) {
+    if (body === "declined") return mine ? "You declined the call" : "Call declined";
+    if (!body.startsWith("ended:")) return mine ? "No answer" : "Missed call";
+    const seconds = Math.max(0, Number.parseInt(body.slice("ended:".length)) || 0);
+    const two = (number: number) => String(number % 60).padStart(2, "0");
+    const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60)];
+    return `Voice call · ${hours ? `${hours}:${two(minutes)}` : minutes}:${two(seconds)}`;
+}

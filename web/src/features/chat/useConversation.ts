@@ -1,0 +1,210 @@
+// One conversation for as long as its view stands: read, kept up to date, written to, and kept on this PC.
+
+import { onScopeDispose, ref, shallowRef, watch } from "vue";
+import { invoke, type ChatMessage, type ChatPerson } from "@/bridge";
+import { listenWhileShown } from "@/bridge/listening";
+import { forgetConversations, keepConversation, keepingRound, keptConversation } from "@/store/conversations";
+import { errorText } from "@/text/errors";
+import { localCopy, merged, sorted, type Draft, type Row } from "./rows";
+
+const REFUSALS = new Map([
+    ["rejected:409", "You can write to people who follow you back."],
+    ["rejected:400", "That message cannot be sent."],
+    ["rejected:404", "One of the files or the game is no longer there."],
+]);
+
+export interface Reader {
+    /** Somebody sees what comes now. */
+    looks(): boolean;
+    /** Messages have joined the rows, and are not drawn yet. */
+    came(messages: ChatMessage[]): void;
+}
+
+export function useConversation(username: string, reader: Reader) {
+    const kept = keptConversation(username);
+    const person = shallowRef<ChatPerson | null>(kept?.with ?? null);
+    const rows = shallowRef<Row[]>(kept?.items ?? []);
+    const canMessage = ref(kept?.canMessage ?? false);
+    const more = ref(kept?.more ?? false);
+    const loading = ref(false);
+    const problem = ref<string | null>(null);
+    const typing = ref(false);
+
+    let loads = 0;
+    let cameDuringLoad: ChatMessage[] = [];
+    let round = keepingRound();
+    let unread = false;
+    let typingTold = -Infinity;
+    const timers = { read: 0, typing: 0, keep: 0 };
+
+    async function load() {
+        const number = ++loads;
+        const roundBefore = keepingRound();
+        cameDuringLoad = [];
+        loading.value = true;
+        try {
+            const answer = await invoke("messages_with", { username });
+            if (number !== loads) return;
+            round = roundBefore;
+            person.value = answer.with;
+            canMessage.value = answer.canMessage;
+            more.value = answer.more;
+            problem.value = null;
+            // What is shown already is no local copy's twin, however alike.
+            const shown = new Set(rows.value.map(({ id }) => id));
+            const all = new Map([...cameDuringLoad, ...answer.items].map((message) => [message.id, message]));
+            const known = [...all.values()].filter(({ id }) => shown.has(id));
+            rows.value = merged([...known, ...rows.value.filter((row) => row.local)], [...all.values()]);
+            unread = true;
+            if (number === 1 || reader.looks()) markRead();
+        } catch (failure) {
+            if (number !== loads) return;
+            problem.value = errorText(failure);
+            if (failure === "unpaired") forget();
+        }
+        loading.value = false;
+    }
+
+    async function loadOlder() {
+        const before = rows.value.find(({ seq }) => seq > 0)?.seq;
+        if (loading.value || !more.value || !before) return;
+        const number = loads;
+        loading.value = true;
+        try {
+            const answer = await invoke("messages_with", { username, before });
+            if (number !== loads) return;
+            more.value = answer.more;
+            problem.value = null;
+            rows.value = merged(rows.value, answer.items);
+        } catch (failure) {
+            if (number !== loads) return;
+            problem.value = errorText(failure);
+        }
+        loading.value = false;
+    }
+
+    function take(messages: ChatMessage[]) {
+        const shown = new Set(rows.value.map(({ id }) => id));
+        const fresh = messages.filter((message) => message.with === username && !shown.has(message.id));
+        if (!fresh.length) return;
+        if (loading.value) cameDuringLoad.push(...fresh);
+        rows.value = merged(rows.value, fresh);
+        reader.came(fresh);
+        if (fresh.every(({ mine }) => mine)) return;
+        typing.value = false;
+        unread = true;
+        if (reader.looks()) markRead();
+    }
+
+    /** Tells the service, when there is something to tell. */
+    function markRead() {
+        if (!unread) return;
+        clearTimeout(timers.read);
+        timers.read = window.setTimeout(() => {
+            unread = false;
+            invoke("message_read", { username }).catch(() => (unread = true));
+        }, 150);
+    }
+
+    function send(draft: Draft, replyTo: Row | null = null) {
+        if (!canMessage.value) return;
+        const copy = localCopy(rows.value, username, draft, replyTo && !replyTo.local ? replyTo.id : undefined);
+        rows.value = [...rows.value, copy];
+        return deliver(copy);
+    }
+
+    /** Under the same reference: the service takes it once, however often it comes. */
+    function sendAgain(copy: Row) {
+        if (!canMessage.value) return;
+        mark(copy, null);
+        return deliver(copy);
+    }
+
+    async function deliver(copy: Row) {
+        try {
+            const sent = await invoke("message_send", {
+                to: username,
+                body: copy.body,
+                reference: copy.local!.reference,
+                files: copy.files.map(({ id }) => id),
+                game: copy.game?.slug,
+                replyTo: copy.replyTo,
+            });
+            if (loading.value) cameDuringLoad.push(sent);
+            rows.value = sorted([...rows.value.filter(({ id }) => id !== copy.id && id !== sent.id), sent]);
+        } catch (failure) {
+            if (failure === "rejected:409") canMessage.value = false;
+            mark(copy, REFUSALS.get(String(failure)) ?? errorText(failure));
+        }
+    }
+
+    function mark(copy: Row, failed: string | null) {
+        rows.value = rows.value.map((row) => (row.id === copy.id ? { ...row, local: { ...row.local!, failed } } : row));
+    }
+
+    function discard(copy: Row) {
+        rows.value = rows.value.filter(({ id }) => id !== copy.id);
+    }
+
+    function tellTyping() {
+        if (!canMessage.value || Date.now() - typingTold < 3000) return;
+        typingTold = Date.now();
+        invoke("message_typing", { username }).catch(() => {});
+    }
+
+    // The window of a chat outlives its account, and the main window may not be there to tidy up.
+    function forget() {
+        forgetConversations();
+        rows.value = [];
+        canMessage.value = more.value = false;
+    }
+
+    function keep() {
+        timers.keep = 0;
+        if (!person.value || loading.value) return;
+        const conversation = { with: person.value, items: rows.value, more: more.value, canMessage: canMessage.value };
+        keepConversation(username, conversation, round);
+    }
+
+    watch([rows, canMessage, more, loading], () => {
+        clearTimeout(timers.keep);
+        timers.keep = window.setTimeout(keep, 1000);
+    });
+    listenWhileShown("messages:new", take);
+    listenWhileShown("messages:typing", (names) => {
+        if (!names.includes(username)) return;
+        typing.value = true;
+        clearTimeout(timers.typing);
+        timers.typing = window.setTimeout(() => (typing.value = false), 6000);
+    });
+    // The line to the service is back.
+    listenWhileShown("messages:changed", () => problem.value && !loading.value && void load());
+    // A chat's window may not ask who is signed in, but hears "unpaired" like any other.
+    listenWhileShown("app:changed", async () => {
+        const answer = await invoke("friends_activity").catch(String);
+        if (answer === "unpaired" || problem.value) await load();
+    });
+    onScopeDispose(() => {
+        if (timers.keep) keep();
+        clearTimeout(timers.keep);
+        clearTimeout(timers.typing);
+    });
+
+    void load();
+    return {
+        person,
+        rows,
+        canMessage,
+        more,
+        loading,
+        problem,
+        typing,
+        load,
+        loadOlder,
+        markRead,
+        send,
+        sendAgain,
+        discard,
+        tellTyping,
+    };
+}

@@ -1,0 +1,58 @@
+// What a chat knows of the other person beside their messages: whether they are there, in a call, and whose keys hold.
+
+import { computed, onScopeDispose, ref, shallowRef } from "vue";
+import { invoke, type FriendMember, type PeerSafety } from "@/bridge";
+import { listenWhileShown } from "@/bridge/listening";
+import { sessionAge, timeAgo } from "@/text/durations";
+
+export function useStatus(username: string) {
+    const friend = shallowRef<FriendMember | null>(null);
+    const inCall = ref(false);
+
+    async function read() {
+        const activity = await invoke("friends_activity").catch(() => null);
+        if (activity) friend.value = activity.members.find((member) => member.username === username) ?? null;
+    }
+
+    const online = computed(() => !!friend.value && friend.value.status.toUpperCase() !== "OFFLINE");
+    const line = computed(() => {
+        if (!friend.value) return `@${username}`;
+        const { game, since, lastOnline } = friend.value;
+        if (game) return `Playing ${game.title}${since ? ` · ${sessionAge(since)}` : ""}`;
+        return online.value ? "Online" : lastOnline ? `Last online ${timeAgo(lastOnline)}` : "Offline";
+    });
+
+    const timer = setInterval(() => document.hidden || read(), 60_000);
+    onScopeDispose(() => clearInterval(timer));
+    listenWhileShown("friends:changed", read);
+    listenWhileShown("call:active", (call) => call.username === username && (inCall.value = call.active));
+    void read();
+    invoke("call_is_active", { username }).then(
+        (active) => (inCall.value = active),
+        () => {},
+    );
+    return { online, line, inCall };
+}
+
+/** `changed` is called when messages may open that were shut: this PC got its keys, or the other's were accepted. */
+export function useKeys(username: string, changed: () => void) {
+    const safety = shallowRef<PeerSafety | null>(null);
+
+    function take(now: PeerSafety) {
+        const before = safety.value;
+        safety.value = now;
+        if (before && now.state === "ok" && (before.state !== "ok" || before.safetyNumber !== now.safetyNumber)) changed();
+    }
+
+    async function read() {
+        await invoke("e2e_peer", { username }).then(take, () => {});
+    }
+
+    async function trust(verified: boolean, acceptNew: boolean) {
+        take(await invoke("e2e_peer_trust", { username, verified, acceptNew }));
+    }
+
+    listenWhileShown("e2e:changed", read);
+    void read();
+    return { safety, read, trust };
+}
