@@ -17,6 +17,6 @@ export const pictures = [
         await page.getByText("the fox lied").hover();
         await press("Reply")(page);
         await press("Attach files")(page);
-        await page.keyboard.type("I told you so, and I shall tell you again :ka");
+        await page.getByRole("textbox").fill("I told you so, and I shall tell you again");
     }),
 ];

@@ -4,6 +4,7 @@ import { computed, onScopeDispose, ref, shallowRef } from "vue";
 import { invoke, type FriendMember, type PeerSafety } from "@/bridge";
 import { listenWhileShown } from "@/bridge/listening";
 import { sessionAge, timeAgo } from "@/text/durations";
+import { isOnline } from "@/text/presence";
 
 export function useStatus(username: string) {
     const friend = shallowRef<FriendMember | null>(null);
@@ -14,7 +15,7 @@ export function useStatus(username: string) {
         if (activity) friend.value = activity.members.find((member) => member.username === username) ?? null;
     }
 
-    const online = computed(() => !!friend.value && friend.value.status.toUpperCase() !== "OFFLINE");
+    const online = computed(() => !!friend.value && isOnline(friend.value));
     const line = computed(() => {
         if (!friend.value) return `@${username}`;
         const { game, since, lastOnline } = friend.value;

@@ -29,13 +29,17 @@ it.each([
 
 it("tells invitations, channels and pages apart", () => {
     const id = "0A1b2c3d-0000-4000-8000-000000000000";
-    expect(invitationIn(" https://www.pexlo.net/server/night-shift ")).toEqual({ code: "night-shift", alone: true });
-    expect(invitationIn("join https://pexlo.net/server/abc!")).toEqual({ code: "abc", alone: false });
-    for (const other of ["https://pexlo.net.example/server/abc", "https://pexloxnet/server/abc", "https://pexlo.net/server/ab"])
+    expect(invitationIn(" https://www.pexlo.example/server/night-shift ")).toEqual({ code: "night-shift", alone: true });
+    expect(invitationIn("join https://pexlo.example/server/abc!")).toEqual({ code: "abc", alone: false });
+    for (const other of [
+        "https://pexlo.example.evil/server/abc",
+        "https://pexloxexample/server/abc",
+        "https://pexlo.example/server/ab",
+    ])
         expect([invitationIn(other), previewUrl(`${other}).`)]).toEqual([null, other]);
     expect(channelIn(`pexlo://channel/${id}/${id}`)).toMatchObject({ server: id.toLowerCase(), alone: true });
     expect(previewUrl("https://media2.giphy.com/media/abc123/giphy.gif")).toBeNull();
-    expect(previewUrl("https://a.example https://pexlo.net/server/abc")).toBeNull();
+    expect(previewUrl("https://a.example https://pexlo.example/server/abc")).toBeNull();
 });
 
 it("suggests names that begin so before names that contain it, the servers' first", () => {

@@ -1,8 +1,9 @@
-// What other views and add-ons get of the chat. Each piece is loaded when it is first drawn.
+// What add-ons get of the chat. Each component is loaded when it is first drawn.
 
 import { defineAsyncComponent } from "vue";
+import { setServerEmojis } from "./content/serverEmoji";
 
-export const chatComponents = {
+export const components = {
     DirectChat: defineAsyncComponent(() => import("./DirectChat.vue")),
     EmojiPicker: defineAsyncComponent(() => import("./compose/EmojiPicker.vue")),
     GamePicker: defineAsyncComponent(() => import("./compose/GamePicker.vue")),
@@ -13,4 +14,8 @@ export const chatComponents = {
     VoiceInviteCard: defineAsyncComponent(() => import("./content/VoiceInviteCard.vue")),
 };
 
-export { setServerEmojis } from "./content/serverEmoji";
+export const members = {
+    setServerEmojis,
+    /** Where a file of a channel is served, opened. */
+    fileUrl: (id: string) => `http://pexlo-cfile.localhost/${id}`,
+};
