@@ -57,11 +57,12 @@ Result<ChatFile> api_community_file_upload(ApiClient& api, std::string name,
 }
 
 Result<> api_channel_keys_post(ApiClient& api, std::string_view channel, std::uint32_t epoch,
-                               std::vector<KeyEnvelope> envelopes)
+                               std::vector<KeyEnvelope> envelopes, bool keep_session)
 {
     return api.send({.method = "POST",
                      .path = "/app/community/channels/" + url_encode(channel) + "/keys",
-                     .body = ChannelKeys{std::move(envelopes), epoch}});
+                     .body = ChannelKeys{std::move(envelopes), epoch},
+                     .keep_session = keep_session});
 }
 
 Result<> api_community_server_image(ApiClient& api, const std::string& server, const std::string& kind,

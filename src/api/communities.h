@@ -27,7 +27,7 @@ struct KeyEnvelope {
 };
 
 Result<> api_channel_keys_post(ApiClient& api, std::string_view channel, std::uint32_t epoch,
-                               std::vector<KeyEnvelope> envelopes);
+                               std::vector<KeyEnvelope> envelopes, bool keep_session);
 
 // `server` passed is_uuid_text; `kind` is "theme/image" or "banner".
 Result<> api_community_server_image(ApiClient& api, const std::string& server, const std::string& kind,

@@ -32,9 +32,9 @@ Result<json> api_setup_get(ApiClient& api)
     return api.fetch<json>({.path = "/app/setup", .keep_session = true});
 }
 
-Result<E2eMine> api_e2e_me_get(ApiClient& api)
+Result<E2eMine> api_e2e_me_get(ApiClient& api, bool keep_session)
 {
-    return api.fetch<E2eMine>({.path = "/app/e2e/me"});
+    return api.fetch<E2eMine>({.path = "/app/e2e/me", .keep_session = keep_session});
 }
 
 Result<> api_presence_post(ApiClient& api, const Presence& presence)
@@ -83,9 +83,11 @@ Result<LinkRead> api_link_get(ApiClient& api, std::string_view id, const Secret&
     wait = std::min(wait, Seconds(15));
     Request request{.path = "/link/" + std::string(id),
                     .query = {{"wait", std::to_string(wait.count())}},
-                    .headers = {{"X-Pexlo-Link", std::string(link_secret.reveal())}},
                     .time_out = wait + Seconds(15),
-                    .with_token = false};
+                    .with_token = link_secret.empty(),
+                    .keep_session = true};
+    if (!link_secret.empty())
+        request.headers = {{"X-Pexlo-Link", std::string(link_secret.reveal())}};
     if (seen)
         request.query.emplace_back("seen", *std::move(seen));
     return api.fetch<LinkRead>(std::move(request));

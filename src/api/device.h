@@ -12,7 +12,7 @@ namespace pexlo {
 Result<Profile> api_profile_get(ApiClient& api);
 Result<Profile> api_profile_of(ApiClient& api, const Secret& token); // one that is not yet the session's
 Result<json> api_setup_get(ApiClient& api);
-Result<E2eMine> api_e2e_me_get(ApiClient& api);
+Result<E2eMine> api_e2e_me_get(ApiClient& api, bool keep_session);
 
 // What a game reports of itself.
 struct PresenceSdk {
@@ -33,7 +33,8 @@ Result<> api_device_wake(ApiClient& api, const std::vector<std::string>& macs);
 Result<> api_remote_allowed(ApiClient& api, bool allowed);
 Result<std::vector<json>> api_link_devices(ApiClient& api);
 
-// Waits up to `wait` (at most 15 seconds) for the link's state to differ from `seen`.
+// Waits up to `wait` (at most 15 seconds) for the link's state to differ from `seen`. Without the link's
+// secret the session is shown.
 Result<LinkRead> api_link_get(ApiClient& api, std::string_view id, const Secret& link_secret, Seconds wait,
                               std::optional<std::string> seen);
 

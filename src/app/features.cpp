@@ -5,6 +5,7 @@
 #include "app/settings.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
+#include "e2e/e2e.h"
 #include "files/picked_files.h"
 #include "library/library.h"
 #include "modules/modules.h"
@@ -35,6 +36,7 @@ constexpr Feature features[] = {
      .add_commands = add_module_commands,
      .scheme = {"pexlo-module", serve_module_scheme}},
     {.make = make_picked_files},
+    {.make = make_e2e, .add_commands = add_e2e_commands},
     {make_connection, begin_connection, add_connection_commands},
     {.add_commands = add_social_commands},
     {make_share, begin_share},

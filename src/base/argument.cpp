@@ -6,6 +6,15 @@
 
 namespace pexlo {
 
+std::optional<std::string> uuid_bytes(std::string_view text)
+{
+    if (!is_uuid_text(text))
+        return std::nullopt;
+    std::string digits(text);
+    std::erase(digits, '-');
+    return hex_decode(digits);
+}
+
 bool is_uuid_text(std::string_view text)
 {
     if (text.size() != 36)

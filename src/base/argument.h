@@ -1,12 +1,15 @@
 // Checks of names that arrive from outside, before they go into a path, a label or a key.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "base/result.h"
 
 namespace pexlo {
 
+// The 16 bytes of a text that is_uuid_text.
+std::optional<std::string> uuid_bytes(std::string_view text);
 // 36 characters: hexadecimal digits with a dash at 8, 13, 18 and 23.
 bool is_uuid_text(std::string_view text);
 

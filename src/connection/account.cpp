@@ -1,8 +1,5 @@
 #include "connection/account.h"
 
-#include <future>
-#include <thread>
-
 #include "api/device.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -11,7 +8,7 @@
 #include "connection/kept_time.h"
 #include "connection/library_sync.h"
 #include "core/app_state.h"
-#include "platform/secret_store.h"
+#include "core/keyring.h"
 #include "store/store.h"
 
 namespace pexlo {
@@ -22,7 +19,6 @@ constexpr std::string_view token_name = "device-token";
 constexpr std::string_view owner_key = "account"; // whose the history is
 constexpr Milliseconds between_questions = Seconds(10);
 constexpr Milliseconds patience = Seconds(2); // of the start, while the keyring is being read
-constexpr Milliseconds farewell(500);         // of the program's end, for a keyring that is still busy
 
 // A token goes to the service that gave it, and to no other.
 struct KeptToken {
@@ -30,28 +26,6 @@ struct KeptToken {
     Secret token;
     RECORD(KeptToken, origin, token)
 };
-
-// The keeper of secrets may ask the person for a password, and the program's end does not wait for that: the
-// question has a thread of its own, which is left behind then, and the answer is none.
-template <class Answer>
-std::optional<Answer> ask_keeper(Core& core, std::function<Answer(SecretStore&)> question)
-{
-    struct Talk {
-        std::promise<Answer> answer;
-        Bell answered;
-    };
-    auto talk = std::make_shared<Talk>();
-    auto answer = talk->answer.get_future();
-    std::thread([talk, question, clock = core.clock, keeper = core.system.secrets] {
-        talk->answer.set_value(question(*keeper));
-        clock->ring(talk->answered);
-    }).detach();
-    while (core.clock->wait(Hours(1), talk->answered) == Clock::Woke::Time)
-        ;
-    if (answer.wait_for(farewell) != std::future_status::ready)
-        return std::nullopt;
-    return answer.get();
-}
 
 }
 
@@ -84,13 +58,12 @@ bool Account::await_signed_in()
 
 void Account::load_token()
 {
-    auto read = ask_keeper<Result<std::optional<Secret>>>(
-        core_, [](SecretStore& keeper) { return keeper.read(token_name); });
-    if (read && !*read)
-        log_warning("Nobody is signed in, for the keyring could not be read: {}", read->error().message());
-    if (!read || !*read || !**read)
+    auto read = read_from_keyring(core_, token_name);
+    if (!read) {
+        log_warning("Nobody is signed in, for the keyring could not be read: {}", read.error().message());
         return;
-    auto kept = from_json<KeptToken>((**read)->reveal());
+    }
+    auto kept = from_json<KeptToken>(read->reveal());
     if (!kept || kept->origin != core_.api->origin() || trim(kept->token.reveal()).empty())
         return;
     {
@@ -161,12 +134,9 @@ void Account::forget()
 void Account::keep_token()
 {
     std::scoped_lock lock(keeping_);
-    auto token = std::make_shared<Secret>(token_.lock()->copy());
-    auto kept = ask_keeper<Result<>>(core_, [token](SecretStore& keeper) {
-        return token->empty() ? keeper.remove(token_name) : keeper.write(token_name, *token);
-    });
-    if (kept && !*kept)
-        log_warning("This PC's sign-in lasts until Pexlo ends: {}", kept->error().message());
+    auto token = token_.lock()->copy();
+    if (auto kept = keep_in_keyring(core_, token_name, token); !kept)
+        log_warning("This PC's sign-in lasts until Pexlo ends: {}", kept.error().message());
 }
 
 }

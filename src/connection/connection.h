@@ -8,7 +8,6 @@
 #include <string>
 
 #include "core/commands.h"
-#include "qr/link_code.h"
 #include "records/chat.h"
 
 namespace pexlo {
@@ -25,13 +24,6 @@ class Pairing;
 class People;
 class PresenceReports;
 class SessionReports;
-
-// The link through which the phone that approved this PC hands over the account's message keys.
-struct PhoneLink {
-    std::string id;
-    Secret secret; // for asking the service about the link
-    LinkKeys keys;
-};
 
 // What a game tells about itself through the game SDK.
 struct SdkPresence {
@@ -57,15 +49,11 @@ public:
 
     Signal<const FriendPlaying&> friend_began_playing;
     Signal<const FriendsActivity&> friends_seen; // after each look in the background
-    // After a pairing that showed a code for phones, whoever approved it.
-    Signal<const PhoneLink&> paired_with_link;
 
     // From the message line, one after the other; the line waits for their listeners, who may send a request.
     // A call signal's sender, call and kind are well-formed, and an offer or answer is verified and opened.
     Signal<const CallSignal&> call_signal_came;
     Signal<LinkWish&> phone_wished;
-    // Another device of the account may be waiting for a link: after signing in, and when one says so.
-    Signal<> link_announced;
 
     // Whether the last run left an account. Waits for a keyring that first asks for its password.
     bool await_account();

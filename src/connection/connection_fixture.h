@@ -7,6 +7,7 @@
 #include "api/fake/fake_http.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
+#include "e2e/e2e.h"
 #include "library/library.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
@@ -28,6 +29,7 @@ protected:
         make_windows(*core);
         EXPECT_TRUE(make_store(*core));
         make_library(*core);
+        make_e2e(*core);
         core->connection = std::make_shared<Connection>(*core);
     }
 

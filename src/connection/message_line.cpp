@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
+#include "e2e/e2e.h"
 #include "library/library.h"
 #include "platform/network.h"
 
@@ -101,7 +102,9 @@ Milliseconds MessageLine::fetch_inbox()
     pause_.answered();
     cursors_ = {inbox->cursor, inbox->signalCursor};
     core_.connection->store_chat_summaries(inbox->items);
-    core_.connection->link_announced.emit();
+    setup_e2e_keys(core_);
+    link_poll_announced(core_);
+    purge_old_sealed_file_records(core_);
     core_.emit_changed("messages:changed");
     return Milliseconds(0);
 }
@@ -136,7 +139,7 @@ void MessageLine::take_signals(std::vector<CallSignal> signals)
 {
     for (auto& signal : signals) {
         if (signal.kind == "link")
-            core_.connection->link_announced.emit();
+            link_poll_announced(core_);
         // Offers and answers pass once they can be verified.
         else if (is_call_signal(signal) && signal.kind != "offer" && signal.kind != "answer")
             core_.connection->call_signal_came.emit(signal);

@@ -8,6 +8,7 @@
 #include "connection/connection.h"
 #include "connection/library_sync.h"
 #include "core/app_state.h"
+#include "e2e/e2e.h"
 #include "platform/autostart.h"
 #include "platform/system_facts.h"
 #include "qr/qr_code.h"
@@ -17,7 +18,6 @@ namespace pexlo {
 namespace {
 
 constexpr Milliseconds between_questions = Seconds(2), between_profiles = Seconds(10);
-constexpr std::int64_t usual_life = 10 * 60, longest_life = 60 * 60; // of a code, in seconds
 
 }
 
@@ -43,14 +43,10 @@ Result<PairingCode> Pairing::open()
     auto expires_at = parse_rfc3339_secs(offer->opened.expiresAt);
     if (!expires_at)
         return rejected(502);
-    auto life = *expires_at - core_.clock->unix_seconds();
-    // The clock of a PC with two systems is often hours off, and the code would be over before it is shown:
-    // then it counts as one of the usual kind, and the service says when it no longer knows it.
-    if (life <= 0 || life > longest_life) {
-        life = usual_life;
-        offer->opened.expiresAt = unix_to_rfc3339_utc(core_.clock->unix_seconds() + life);
-    }
-    offer->expires = core_.clock->uptime() + Seconds(life);
+    auto now = core_.clock->unix_seconds();
+    auto life = life_of_code(*expires_at, now);
+    offer->opened.expiresAt = unix_to_rfc3339_utc(now + life.count());
+    offer->expires = core_.clock->uptime() + life;
     auto qr = offer_to_phone(*offer);
     if (!qr)
         log_info("Pairing goes on without a code for the phone");
@@ -132,12 +128,12 @@ void Pairing::sign_in(Secret token, Offer& offer)
             core_.emit_changed("pairing:expired");
         return;
     }
+    if (offer.link)
+        take_keys_after_pairing(core_, *std::move(offer.link));
     auto profile = connection.account->read_profile();
     (void)core_.system.autostart->set(core_.app->settings.copy().launchAtStartup);
     connection.library->sync();
     core_.emit_changed("app:changed");
-    if (offer.link)
-        connection.paired_with_link.emit(*offer.link);
 
     // The service went away between the two answers: the account's name comes once it is back.
     while (!profile && profile.error().kind() == Error::Kind::Offline &&

@@ -6,6 +6,7 @@
 // whoever answers with the secret stood before the screen.
 #pragma once
 
+#include "base/clock.h"
 #include "base/result.h"
 #include "base/secret.h"
 
@@ -24,5 +25,12 @@ Result<LinkKeys> make_link_keys();
 // `id` is the link's UUID, as the service gave it; another text is rejected(502).
 Result<std::string> link_code_text(std::string_view service, LinkRole role, std::string_view id,
                                    const LinkKeys& keys);
+
+constexpr Seconds usual_life_of_code = Minutes(10);
+
+// Both in unix seconds. The clock of a PC with two systems is often hours off, and the code would be over
+// before it is shown: then it counts as one of the usual kind, and the service says when it no longer knows
+// it.
+Seconds life_of_code(std::int64_t expires_at, std::int64_t now);
 
 }

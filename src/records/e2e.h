@@ -45,8 +45,9 @@ struct SignedText {
 
 // Why something could not be sealed or opened: said(spelling(SealError::Signature)).
 enum class SealError { Random, Unknown, Signature, Content };
-SPELLINGS(SealError, "Windows could not make random numbers.", "That is not a message this program can read.",
-          "The signature does not match.", "It could not be decrypted.")
+SPELLINGS(SealError, "The system could not make random numbers.",
+          "That is not a message this program can read.", "The signature does not match.",
+          "It could not be decrypted.")
 
 // ---- Published by the service ----
 
@@ -99,7 +100,7 @@ struct PeerPin {
     std::string enc, sign;
     std::uint32_t generation = 0;
     bool verified = false;         // the user compared the safety number
-    std::vector<OldKeys> previous; // oldest first
+    std::vector<OldKeys> previous; // newest first
     RECORD_CITED(PeerPin, "Pin", enc, sign, generation, DEFAULTED(verified), DEFAULTED(previous))
 };
 
@@ -125,7 +126,7 @@ struct FileEntry {
 // ---- For the page ----
 
 struct E2eStatus {
-    std::string state; // "unknown", "nokeys", "unavailable", "waiting", "ready" or "changed"
+    std::string state; // "unknown", "ready", "restore" or "unavailable"
     bool recoveryPending = false, offerPhone = false;
     std::uint32_t generation = 0;
     RECORD(E2eStatus, state, recoveryPending, offerPhone, generation)
@@ -162,7 +163,7 @@ struct OpenedMessage {
 };
 
 struct GroupSync {
-    std::string state; // "ready", "waiting" or "unavailable"
+    std::string state; // "ready" or "waiting"
     std::uint32_t epoch = 0, without = 0;
     std::vector<std::string> changed;
     RECORD(GroupSync, state, epoch, without, changed)

@@ -81,7 +81,7 @@ struct LinkApproved {
 
 // Why the keys could not be handed over: said(spelling(LinkError::OtherKeys)).
 enum class LinkError { Random, Unknown, Proof, Content, OtherAccount, OtherKeys };
-SPELLINGS(LinkError, "Windows could not make random numbers.", "That is not a Pexlo link.",
+SPELLINGS(LinkError, "The system could not make random numbers.", "That is not a Pexlo link.",
           "The other device could not prove it scanned the code.",
           "What was handed over could not be opened.", "What was handed over belongs to another account.",
           "The keys handed over are not the ones this account published.")

@@ -1,0 +1,52 @@
+#include "core/keyring.h"
+
+#include <future>
+#include <thread>
+
+#include "platform/secret_store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr Milliseconds farewell(500); // of the program's end, for a keyring that is still busy
+
+// The question has a thread of its own, which is left behind when the answer does not come.
+template <class T>
+Result<T> ask_keeper(Core& core, Milliseconds patience, std::function<Result<T>(SecretStore&)> question)
+{
+    struct Talk {
+        std::promise<Result<T>> answer;
+        Bell answered;
+    };
+    auto talk = std::make_shared<Talk>();
+    auto answer = talk->answer.get_future();
+    std::thread([talk, question, clock = core.clock, keeper = core.system.secrets] {
+        talk->answer.set_value(question(*keeper));
+        clock->ring(talk->answered);
+    }).detach();
+    core.clock->wait(patience, talk->answered);
+    if (answer.wait_for(farewell) != std::future_status::ready)
+        return said("The keyring does not answer. Unlock it and try again.");
+    return answer.get();
+}
+
+}
+
+Result<Secret> read_from_keyring(Core& core, std::string_view name, Milliseconds patience)
+{
+    return ask_keeper<Secret>(core, patience,
+                              [name = std::string(name)](SecretStore& keeper) -> Result<Secret> {
+                                  return TRY(keeper.read(name)).value_or(Secret());
+                              });
+}
+
+Result<> keep_in_keyring(Core& core, std::string_view name, const Secret& secret)
+{
+    auto kept = std::make_shared<Secret>(secret.copy());
+    return ask_keeper<void>(core, Hours(24), [name = std::string(name), kept](SecretStore& keeper) {
+        return kept->empty() ? keeper.remove(name) : keeper.write(name, *kept);
+    });
+}
+
+}

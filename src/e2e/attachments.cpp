@@ -1,0 +1,146 @@
+#include "e2e/attachments.h"
+
+#include <algorithm>
+
+#include "api/games.h"
+#include "api/messages.h"
+#include "base/text.h"
+#include "store/store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::string_view file_rows = "e2e.file.";
+constexpr Seconds kept_for = Hours(100 * 24);
+
+std::string file_row(std::string_view id)
+{
+    return std::string(file_rows).append(id);
+}
+
+// `change` gives the new record, or none to leave it as it is.
+template <class Change>
+Result<> change_record(const Stay& stay, std::string_view id, Change change)
+{
+    Result<> written;
+    TRY(stay.keep([&](HeldKeys&) {
+        if (std::optional<FileEntry> record = change(load_sealed_file_record(stay.core, id)))
+            written = stay.core.store->kv_set(file_row(id), to_json(*record));
+    }));
+    return written;
+}
+
+Result<> save_sealed_file_record(const Stay& stay, std::string_view id, FileCandidate candidate)
+{
+    auto now = stay.core.clock->unix_seconds();
+    return change_record(stay, id, [&](std::optional<FileEntry> stored) {
+        return add_sealed_file_entry(std::move(stored), std::move(candidate), now);
+    });
+}
+
+}
+
+std::optional<FileEntry> load_sealed_file_record(Core& core, std::string_view id)
+{
+    auto record = from_json<FileEntry>(core.store->kv_get(file_row(id)).value_or(""));
+    return record ? std::optional(*std::move(record)) : std::nullopt;
+}
+
+void update_sealed_file_record(Core& core, std::string_view id, const FileCandidate& that_opened_it)
+{
+    if (that_opened_it.verified)
+        return;
+    (void)change_record(Stay(core), id, [&](std::optional<FileEntry> stored) {
+        return stored ? mark_sealed_file_entry_verified(*std::move(stored), that_opened_it) : std::nullopt;
+    });
+}
+
+void purge_old_sealed_file_records(Core& core)
+{
+    Stay stay(core);
+    auto limit = core.clock->unix_seconds() - kept_for.count();
+    auto is_old = [&](std::string_view text) {
+        auto record = from_json<FileEntry>(text);
+        return !record || record->at < limit;
+    };
+    for (const auto& row : core.store->kv_prefix(file_rows))
+        if (is_old(row.second))
+            (void)stay.keep([&](HeldKeys&) {
+                if (core.store->kv_get(row.first) == row.second) // Else a message has just brought it anew.
+                    (void)core.store->kv_delete(row.first);
+            });
+}
+
+Result<ChatFile> upload_sealed_chat_file(Core& core, std::string file_name, Bytes content)
+{
+    Stay stay(core);
+    TRY(ensure_e2e_keys(core));
+    std::string mime(TRY(check_attachment(file_name, content)));
+    auto key = TRY(new_stream_key());
+    auto size = static_cast<std::int64_t>(content.size());
+    auto sealed = TRY(seal_file_stream(key, content));
+    Bytes().swap(content); // A large file is not held twice for as long as the upload takes.
+
+    auto stored = TRY(api_message_file_upload(*core.api, "sealed.bin", true, std::move(sealed)));
+    TRY(save_sealed_file_record(
+        stay, stored.id,
+        {Secret(base64_encode(key.key.reveal())), base64_encode(key.prefix), file_name, mime, size, true}));
+    return ChatFile{std::move(stored.id), std::move(file_name), mime, size, is_picture_mime(mime)};
+}
+
+Result<Bytes> open_chat_file(Core& core, std::string_view id, std::size_t limit)
+{
+    auto record = load_sealed_file_record(core, id);
+    auto answer = core.api->ask({.path = "/app/messages/files/" + url_encode(id),
+                                 .time_out = Seconds(300),
+                                 .most_bytes = record ? sealed_file_size(limit) : limit});
+    if (!answer)
+        return answer.error().status() == 502 ? offline() : std::unexpected(answer.error()); // It broke off.
+    if (!record)
+        return std::move(answer->body);
+
+    auto candidates = box_record(*std::move(record));
+    auto opened = open_sealed_file(candidates, answer->body);
+    if (!opened)
+        return said("That file could not be opened - it may have been damaged on the way.");
+    update_sealed_file_record(core, id, opened->candidate);
+    return std::move(opened->content);
+}
+
+Result<std::vector<SealedFile>> attached_files(Core& core, const std::vector<std::string>& ids)
+{
+    std::vector<SealedFile> files;
+    for (const auto& id : ids) {
+        auto record = load_sealed_file_record(core, id);
+        if (!record)
+            return said("A file you attached is no longer ready. Attach it again.");
+        files.push_back(
+            {id, record->name, record->mime, record->size, std::move(record->key), record->prefix});
+    }
+    return files;
+}
+
+std::vector<ChatFile> receive_files(const Stay& stay, std::vector<SealedFile> named,
+                                    const std::vector<std::string>& listed)
+{
+    std::vector<ChatFile> files;
+    for (auto& file : named) {
+        if (!std::ranges::count(listed, file.id))
+            continue;
+        (void)save_sealed_file_record(stay, file.id, {std::move(file.k), file.p, file.n, file.m, file.s});
+        files.push_back({file.id, file.n, file.m, file.s, is_picture_mime(file.m)});
+    }
+    return files;
+}
+
+std::optional<GameCard> GameCards::fetch(const std::string& slug)
+{
+    auto [card, is_new] = fetched_.try_emplace(slug);
+    if (is_new)
+        if (auto game = api_game_get(*core_.api, slug))
+            card->second = std::move(game->card);
+    return card->second;
+}
+
+}

@@ -1,0 +1,205 @@
+#include "e2e/channels/channel_keys.h"
+
+#include <set>
+
+#include "api/communities.h"
+#include "base/text.h"
+#include "e2e/formats/fields.h"
+#include "e2e/keys/peers.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr Milliseconds fresh_for = Seconds(45);
+
+bool holds_current_key(const ChannelKeyEntry& entry)
+{
+    return entry.epoch != 0 && entry.keys.contains(entry.epoch);
+}
+
+// One attempt to bring a channel up to date.
+class Sync {
+public:
+    Sync(const Stay& stay, const OwnIdentity& own, const std::string& channel)
+        : stay_(stay), core_(stay.core), own_(own), channel_(channel)
+    {}
+
+    Result<> fetch_state();
+    Result<> pass_keys_on();
+    Result<GroupSync> finish();
+
+private:
+    struct Member {
+        std::string username;
+        UserId user_id;
+        Bytes enc;
+    };
+
+    void open_own_envelopes();
+    bool is_own(std::string_view username) const
+    {
+        return equal_ignoring_ascii_case(username, own_.username);
+    }
+    std::vector<Member> trusted_among(std::vector<std::string> usernames);
+    std::vector<KeyEnvelope> wrap_for(const std::vector<Member>& members, const ChannelEpoch& place) const;
+    Result<> make_next_key();
+    void share_with_missing();
+
+    const Stay& stay_;
+    Core& core_;
+    const OwnIdentity& own_;
+    const std::string& channel_;
+    ChannelKeysWire state_;
+    ChannelKeyEntry working_;
+    std::set<std::string> changed_; // members whose new keys the user has not accepted
+};
+
+Result<> Sync::fetch_state()
+{
+    state_ = TRY(core_.api->fetch<ChannelKeysWire>(
+        {.path = "/app/community/channels/" + url_encode(channel_) + "/keys"}));
+    working_ = {cached_channel_keys(core_, channel_).keys, state_.epoch, state_.rotate};
+    open_own_envelopes();
+    return {};
+}
+
+void Sync::open_own_envelopes()
+{
+    std::vector<std::string> senders;
+    for (const auto& wrapped : state_.mine)
+        if (!working_.keys.contains(wrapped.epoch) && !is_own(wrapped.from))
+            senders.push_back(wrapped.from);
+    auto fetched = fetch_user_e2e_keys(core_, senders, KeyLookup::Recent);
+    for (const auto& wrapped : state_.mine) {
+        if (working_.keys.contains(wrapped.epoch))
+            continue;
+        if (auto sender = expected_author(own_, fetched, wrapped.from))
+            if (auto key = open_wrapped_channel_key(own_, *sender, channel_, wrapped))
+                working_.keys.emplace(wrapped.epoch, std::move(key));
+    }
+}
+
+Result<> Sync::pass_keys_on()
+{
+    bool have = holds_current_key(working_);
+    if (state_.epoch == 0 || state_.orphaned || (state_.rotate && have))
+        return make_next_key();
+    if (have)
+        share_with_missing();
+    return {};
+}
+
+// Never this account itself: a pin of its own keys would call them changed after each reset.
+std::vector<Sync::Member> Sync::trusted_among(std::vector<std::string> usernames)
+{
+    std::erase_if(usernames, [&](const std::string& name) { return is_own(name); });
+    std::vector<Member> members;
+    for (const auto& [name, peer] : fetch_user_e2e_keys(core_, usernames, KeyLookup::Fresh)) {
+        if (peer.changed)
+            changed_.insert(peer.username);
+        else if (auto accepted = decode_key_pair(peer))
+            members.push_back({peer.username, peer.user_id, accepted->enc});
+    }
+    return members;
+}
+
+std::vector<KeyEnvelope> Sync::wrap_for(const std::vector<Member>& members, const ChannelEpoch& place) const
+{
+    std::vector<KeyEnvelope> envelopes;
+    for (const auto& member : members)
+        if (auto wrapped = wrap_channel_key(own_, member.user_id, member.enc, place))
+            envelopes.push_back({member.username, *std::move(wrapped)});
+    return envelopes;
+}
+
+Result<> Sync::make_next_key()
+{
+    if (state_.epoch == UINT32_MAX)
+        return rejected(502);
+    auto key = std::make_shared<const Secret>(TRY(draw(crypto::key_size)));
+    ChannelEpoch next{channel_, state_.epoch + 1, key};
+    auto envelopes = wrap_for(trusted_among(state_.readers), next);
+    auto for_itself = TRY(wrap_channel_key(own_, own_.user_id, own_.keys.published.enc, next));
+    envelopes.push_back({own_.username, std::move(for_itself)});
+    if (!stay_.lasts())
+        return unpaired();
+    TRY(api_channel_keys_post(*core_.api, channel_, next.epoch, std::move(envelopes),
+                              /* keep_session */ false));
+    working_.keys[next.epoch] = key;
+    working_.epoch = next.epoch;
+    working_.rotation_pending = false;
+    return {};
+}
+
+// The earlier epochs too: a new member reads what was written before.
+void Sync::share_with_missing()
+{
+    auto members = trusted_among(state_.missing);
+    for (const auto& [epoch, key] : working_.keys)
+        if (auto envelopes = wrap_for(members, {channel_, epoch, key}); !envelopes.empty() && stay_.lasts())
+            (void)api_channel_keys_post(*core_.api, channel_, epoch, std::move(envelopes),
+                                        /* keep_session */ true);
+}
+
+// A slower sync must not take the channel back to a key that a removed member holds.
+Result<GroupSync> Sync::finish()
+{
+    GroupSync result{.without = static_cast<std::uint32_t>(state_.missing.size()),
+                     .changed = {changed_.begin(), changed_.end()}};
+    auto now = core_.clock->uptime();
+    TRY(stay_.keep([&](HeldKeys& held) {
+        auto& entry = held.channels[channel_];
+        entry.keys.merge(working_.keys);
+        if (working_.epoch >= entry.epoch) {
+            entry.rotation_pending =
+                working_.rotation_pending || (working_.epoch == entry.epoch && entry.rotation_pending);
+            entry.epoch = working_.epoch;
+            entry.synced_at = now;
+        }
+        result.state = holds_current_key(entry) ? "ready" : "waiting";
+        result.epoch = entry.epoch;
+    }));
+    return result;
+}
+
+}
+
+ChannelKeyEntry cached_channel_keys(Core& core, const std::string& channel)
+{
+    auto held = core.e2e->held.lock();
+    auto entry = held->channels.find(channel);
+    return entry == held->channels.end() ? ChannelKeyEntry() : entry->second;
+}
+
+Result<GroupSync> sync_channel_keys(Core& core, const std::string& channel)
+{
+    Stay stay(core);
+    auto identity = TRY(ensure_e2e_keys(core));
+    for (bool first = true;; first = false) {
+        Sync sync(stay, *identity, channel);
+        TRY(sync.fetch_state());
+        auto passed = sync.pass_keys_on();
+        if (first && passed == rejected(409)) // Another member made the next key first.
+            continue;
+        TRY(passed);
+        return sync.finish();
+    }
+}
+
+Result<ChannelEpoch> current_channel_key(Core& core, const std::string& channel)
+{
+    auto entry = cached_channel_keys(core, channel);
+    if (!holds_current_key(entry) || entry.rotation_pending ||
+        core.clock->uptime() - entry.synced_at > fresh_for) {
+        TRY(sync_channel_keys(core, channel));
+        entry = cached_channel_keys(core, channel);
+    }
+    if (!holds_current_key(entry))
+        return said("This channel's key has not reached this PC yet. A member who has it has to be online - "
+                    "try again "
+                    "in a moment.");
+    return ChannelEpoch{channel, entry.epoch, entry.keys.at(entry.epoch)};
+}
+
+}

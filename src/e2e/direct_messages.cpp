@@ -1,0 +1,99 @@
+#include <algorithm>
+
+#include "api/messages.h"
+#include "base/text.h"
+#include "e2e/attachments.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::size_t longest_payload = 8192;
+
+std::vector<std::string> collect_sealed_direct_senders(const std::vector<ChatMessage>& messages)
+{
+    std::vector<std::string> senders;
+    for (const auto& message : messages)
+        if (!message.mine && is_direct_text(message.body))
+            senders.push_back(message.with);
+    return senders;
+}
+
+// Of a sealed message nothing is shown that only the service says.
+void show_opened(const Stay& stay, GameCards& games, ChatMessage& message, Opened<MessagePayload> payload)
+{
+    auto listed = std::exchange(message.files, {});
+    message.kind = "TEXT";
+    message.body.clear();
+    message.game.reset();
+    message.locked.reset();
+    if (!payload) {
+        message.locked = spelling(payload.error());
+        return;
+    }
+
+    message.body = std::move(payload->t);
+    std::vector<std::string> ids;
+    std::ranges::transform(listed, std::back_inserter(ids), &ChatFile::id);
+    message.files = receive_files(stay, std::move(payload->f), ids);
+    for (auto& file : message.files)
+        file.expired = std::ranges::find(listed, file.id, &ChatFile::id)->expired;
+    if (payload->g) {
+        message.kind = "GAME";
+        message.game = games.fetch(*payload->g);
+    }
+}
+
+}
+
+Result<ChatMessage> seal_and_send_message(Core& core, const MessageToSeal& message)
+{
+    Stay stay(core);
+    auto identity = TRY(ensure_e2e_keys(core));
+    auto peer = TRY(require_friend_keys(core, message.to));
+    auto files = TRY(attached_files(core, message.files));
+    Secret payload(to_json(
+        MessagePayload{.t = message.text, .g = message.game, .f = std::move(files), .r = message.reference}));
+    if (payload.size() > longest_payload)
+        return said("That message is too long to send.");
+    auto accepted = decode_key_pair(peer);
+    if (!accepted)
+        return rejected(400);
+    auto envelope = TRY(seal_direct_message(*identity, peer.user_id, accepted->enc, payload.reveal()));
+    if (!stay.lasts())
+        return unpaired();
+    OutgoingMessage outgoing{.to = message.to,
+                             .body = encode_direct_text(envelope),
+                             .ref = message.reference,
+                             .replyTo = message.reply_to,
+                             .files = message.files};
+    return open_one_message(core, TRY(api_message_send(*core.api, outgoing)));
+}
+
+std::vector<ChatMessage> open_messages(Core& core, std::vector<ChatMessage> messages)
+{
+    for (auto& message : messages)
+        message.plain = message.kind != "CALL" && !is_direct_text(message.body);
+    if (std::ranges::none_of(messages, is_direct_text, &ChatMessage::body))
+        return messages;
+
+    Stay stay(core);
+    auto identity = ensure_e2e_keys(core).value_or(nullptr);
+    auto senders = fetch_user_e2e_keys(core, collect_sealed_direct_senders(messages), KeyLookup::Recent);
+    GameCards games(core);
+    for (auto& message : messages) {
+        if (!is_direct_text(message.body))
+            continue;
+        auto sender = senders.find(to_lower(message.with));
+        auto* peer = sender == senders.end() ? nullptr : &sender->second;
+        show_opened(stay, games, message, open_direct_text(identity.get(), message.mine, peer, message.body));
+    }
+    return messages;
+}
+
+ChatMessage open_one_message(Core& core, ChatMessage message)
+{
+    return std::move(open_messages(core, {std::move(message)}).front());
+}
+
+}

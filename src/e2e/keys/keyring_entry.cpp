@@ -1,0 +1,61 @@
+#include "e2e/keys/keyring_entry.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "core/keyring.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::string_view entry_name = "e2e-identity";
+constexpr Milliseconds patience = Seconds(30); // for reading: messages wait meanwhile
+
+// Whoever comes to the keyring first after a sign-out does this, so that it never hits the next account's
+// entry. Called with the keyring's lock held.
+void settle_sign_out(Core& core)
+{
+    if (!std::exchange(core.e2e->held.lock()->keyring_entry_left_over, false))
+        return;
+    if (auto removed = keep_in_keyring(core, entry_name, {}); !removed)
+        log_warning("The encryption keys stay in the keyring: {}", removed.error().message());
+}
+
+}
+
+Result<Secret> load_e2e_identity_secret(Core& core)
+{
+    std::scoped_lock lock(core.e2e->keyring_lock);
+    settle_sign_out(core);
+    return read_from_keyring(core, entry_name, patience);
+}
+
+Result<> store_e2e_identity_secret(const Stay& stay, const Secret& entry)
+{
+    std::scoped_lock lock(stay.core.e2e->keyring_lock);
+    settle_sign_out(stay.core);
+    if (!stay.lasts())
+        return unpaired();
+    return keep_in_keyring(stay.core, entry_name, entry);
+}
+
+void remove_left_over_identity_secret(Core& core)
+{
+    std::scoped_lock lock(core.e2e->keyring_lock);
+    settle_sign_out(core);
+}
+
+Secret keyring_entry_of(const OwnIdentity& identity)
+{
+    return Secret(base64_encode(identity_secret_bytes(identity.keys, identity.user_id).reveal()));
+}
+
+std::optional<OwnIdentity> identity_in(const Secret& entry, const UserId& user_id)
+{
+    auto identity = identity_from_secret(Secret(base64_decode(entry.reveal()).value_or("")).reveal());
+    if (identity && identity->user_id != user_id)
+        identity.reset();
+    return identity;
+}
+
+}

@@ -1,0 +1,322 @@
+#include "e2e/keys/own_keys.h"
+
+#include "api/device.h"
+#include "base/argument.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "e2e/formats/handoff.h"
+#include "e2e/keys/keyring_entry.h"
+#include "qr/qr_code.h"
+#include "store/store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::string_view recovery_pending_row = "e2e.recovery_pending",
+                           phone_offered_row = "e2e.phone_offered", unconfirmed_row = "e2e.unconfirmed";
+
+// Rows of the store that count by being there.
+struct Flags {
+    bool recovery_pending = false; // the user has not yet said that the recovery key is saved
+    bool phone_offered = false;
+    bool unconfirmed = false; // the keyring holds keys that the service may or may not have taken
+};
+
+Flags read_flags(Store& store)
+{
+    return {store.kv_get(recovery_pending_row).has_value(), store.kv_get(phone_offered_row).has_value(),
+            store.kv_get(unconfirmed_row).has_value()};
+}
+
+Result<> set_flag(Store& store, std::string_view row, bool set)
+{
+    return set ? store.kv_set(row, "1") : store.kv_delete(row);
+}
+
+Result<> write_flags(const Stay& stay, const Flags& flags)
+{
+    auto& store = *stay.core.store;
+    Result<> written;
+    TRY(stay.keep([&](HeldKeys&) {
+        written = set_flag(store, unconfirmed_row, flags.unconfirmed);
+        (void)set_flag(store, recovery_pending_row, flags.recovery_pending);
+        (void)set_flag(store, phone_offered_row, flags.phone_offered);
+    }));
+    return written;
+}
+
+// Every change of the keys, the state or a flag goes through here, and the pages hear of it.
+template <class Change>
+Result<> change_status(const Stay& stay, Change change)
+{
+    auto& store = *stay.core.store;
+    TRY(stay.keep([&](HeldKeys& held) {
+        change(held, store);
+        auto flags = read_flags(store);
+        held.status.recoveryPending = flags.recovery_pending;
+        held.status.offerPhone =
+            flags.recovery_pending && !flags.phone_offered && held.status.state == "ready";
+        held.status.generation = held.identity ? held.identity->keys.published.generation : 0;
+    }));
+    stay.core.emit_changed("e2e:changed");
+    return {};
+}
+
+void go_without_keys(const Stay& stay, std::string_view state)
+{
+    // Every list of sealed messages tries the set-up again, and a page may ask for its list at each event.
+    if (e2e_status_snapshot(stay.core).state == state)
+        return;
+    (void)change_status(stay, [&](HeldKeys& held, Store&) {
+        held.identity = nullptr;
+        held.status.state = state;
+    });
+}
+
+Result<> install_e2e_identity(const Stay& stay, OwnIdentity identity)
+{
+    return change_status(stay, [&](HeldKeys& held, Store& store) {
+        (void)store.kv_delete(unconfirmed_row);
+        held.identity = std::make_shared<const OwnIdentity>(std::move(identity));
+        held.status.state = "ready";
+    });
+}
+
+bool is_published(const OwnIdentity& identity, const E2eIdentity& record)
+{
+    auto published = verify_published_identity(record);
+    return published && published->keys == identity.keys.published;
+}
+
+struct Publication {
+    std::string enc, sign;
+    std::uint32_t generation = 0;
+    std::string certificate, backup;
+    RECORD(Publication, enc, sign, generation, certificate, backup)
+};
+
+// Its answer also gives the identity its user name.
+Result<> publish_e2e_identity(const Stay& stay, OwnIdentity& identity)
+{
+    const auto& keys = identity.keys;
+    Publication body{base64_encode(keys.published.enc), base64_encode(keys.published.sign),
+                     keys.published.generation,
+                     base64_encode(sign_identity_certificate(keys, identity.user_id)),
+                     base64_encode(TRY(seal_identity_backup(keys, identity.user_id)))};
+    if (!stay.lasts())
+        return unpaired();
+    auto stored = TRY(stay.core.api->fetch<E2eIdentity>(
+        {.method = "PUT", .path = "/app/e2e/me", .body = body, .keep_session = true}));
+    identity.username = std::move(stored.username);
+    return {};
+}
+
+// Without an answer, or with one that does not read, the service may have taken the keys all the same.
+bool leaves_outcome_open(const Error& error)
+{
+    return error.kind() == Error::Kind::Offline || error.status() == 502;
+}
+
+// Kept first and published then: wherever this is cut off, no keys are published that nobody holds.
+Result<> make_new_identity(const Stay& stay, const UserId& user_id, std::uint32_t generation,
+                           const Secret& entry_before)
+{
+    OwnIdentity identity{.keys = TRY(generate_e2e_identity(generation)), .user_id = user_id};
+    auto flags_before = read_flags(*stay.core.store);
+    auto kept = write_flags(stay, {.recovery_pending = true, .unconfirmed = true});
+    if (kept)
+        kept = store_e2e_identity_secret(stay, keyring_entry_of(identity));
+    if (!kept) {
+        if (!stay.core.clock->stopping()) // Else the keyring may still take it.
+            (void)write_flags(stay, flags_before);
+        return kept;
+    }
+
+    auto published = publish_e2e_identity(stay, identity);
+    if (published)
+        return install_e2e_identity(stay, std::move(identity));
+    if (!leaves_outcome_open(published.error()) && store_e2e_identity_secret(stay, entry_before))
+        (void)write_flags(stay, flags_before);
+    else
+        go_without_keys(stay, "unavailable");
+    return published;
+}
+
+// Whether the keys on this PC give way to other ones that are published.
+bool gives_way(const OwnIdentity& local, const E2eIdentity& published, const Flags& flags)
+{
+    auto generation = local.keys.published.generation;
+    if (published.generation != generation)
+        return published.generation > generation;
+    // Another device was quicker, and friends may have sealed for its keys already.
+    return flags.unconfirmed && verify_published_identity(published);
+}
+
+Result<> set_up(const Stay& stay)
+{
+    auto& core = stay.core;
+    auto mine = TRY(api_e2e_me_get(*core.api, /* keep_session */ true));
+    auto user_id = uuid_bytes(mine.userId);
+    if (!user_id)
+        return word("the account id is not an id");
+    auto entry = TRY(load_e2e_identity_secret(core));
+    auto local = identity_in(entry, *user_id);
+    if (!local && !mine.identity)
+        return make_new_identity(stay, *user_id, 1, entry);
+
+    if (local && mine.identity && is_published(*local, *mine.identity)) {
+        local->username = mine.identity->username;
+    } else if (!local || (mine.identity && gives_way(*local, *mine.identity, read_flags(*core.store)))) {
+        go_without_keys(stay, "restore");
+        return {};
+    } else {
+        TRY(publish_e2e_identity(stay, *local));
+    }
+    return install_e2e_identity(stay, *std::move(local));
+}
+
+Result<UserId> user_id_of(const E2eMine& mine)
+{
+    auto user_id = uuid_bytes(mine.userId);
+    if (!user_id)
+        return rejected(400);
+    return *user_id;
+}
+
+// For keys that came from elsewhere, where their recovery key is known already.
+Result<> take_over(const Stay& stay, OwnIdentity identity, const E2eIdentity& published)
+{
+    identity.username = published.username;
+    TRY(store_e2e_identity_secret(stay, keyring_entry_of(identity)));
+    TRY(stay.keep([&](HeldKeys&) { (void)stay.core.store->kv_delete(recovery_pending_row); }));
+    return install_e2e_identity(stay, std::move(identity));
+}
+
+}
+
+E2eStatus e2e_status_snapshot(Core& core)
+{
+    return core.e2e->held.lock()->status;
+}
+
+Identity loaded_e2e_identity(Core& core)
+{
+    return core.e2e->held.lock()->identity;
+}
+
+E2eStatus setup_e2e_keys(Core& core)
+{
+    std::scoped_lock lock(core.e2e->setup_lock);
+    Stay stay(core);
+    if (!loaded_e2e_identity(core) && core.api->has_token())
+        if (auto done = set_up(stay); !done) {
+            log_warning("encryption could not be set up: {}", done.error().text());
+            go_without_keys(stay, "unavailable");
+        }
+    return e2e_status_snapshot(core);
+}
+
+Result<Identity> ensure_e2e_keys(Core& core)
+{
+    if (auto identity = loaded_e2e_identity(core))
+        return identity;
+    auto state = setup_e2e_keys(core).state;
+    if (state == "restore")
+        return said(
+            "This account has encryption keys that this PC does not have yet. Open Pexlo and scan its code "
+            "with Pexlo on your phone, or enter your recovery key.");
+    if (state != "ready")
+        return said("Encryption could not be set up just now. Check the connection and try again.");
+    if (auto identity = loaded_e2e_identity(core))
+        return identity;
+    return said("Encryption is not ready yet. Try again in a moment.");
+}
+
+Result<RecoveryKey> recovery_key_view(Core& core)
+{
+    auto identity = loaded_e2e_identity(core);
+    if (!identity)
+        return said("This PC has no encryption keys yet.");
+    auto text = recovery_key_text(identity->keys);
+    auto qr = make_qr_code(text.reveal());
+    return RecoveryKey{std::move(text), std::move(qr)};
+}
+
+void confirm_recovery_saved(Core& core)
+{
+    (void)change_status(Stay(core),
+                        [](HeldKeys&, Store& store) { (void)store.kv_delete(recovery_pending_row); });
+}
+
+void mark_phone_offered(Core& core)
+{
+    (void)change_status(Stay(core),
+                        [](HeldKeys&, Store& store) { (void)set_flag(store, phone_offered_row, true); });
+}
+
+void finish_recovery_offer_phone(const Stay& stay)
+{
+    (void)change_status(stay, [](HeldKeys&, Store& store) {
+        (void)store.kv_delete(recovery_pending_row);
+        (void)set_flag(store, phone_offered_row, true);
+    });
+}
+
+Result<E2eStatus> reset_e2e_keys(Core& core)
+{
+    Stay stay(core);
+    std::scoped_lock lock(core.e2e->setup_lock);
+    auto mine = TRY(api_e2e_me_get(*core.api, /* keep_session */ false));
+    auto user_id = TRY(user_id_of(mine));
+    auto entry = TRY(load_e2e_identity_secret(core));
+    TRY(make_new_identity(stay, user_id, mine.identity ? mine.identity->generation + 1 : 1, entry));
+    return e2e_status_snapshot(core);
+}
+
+Result<E2eStatus> restore_e2e_keys(Core& core, const Secret& recovery_text)
+{
+    Stay stay(core);
+    std::scoped_lock lock(core.e2e->setup_lock);
+    auto mine = TRY(api_e2e_me_get(*core.api, /* keep_session */ false));
+    auto user_id = TRY(user_id_of(mine));
+    if (!mine.identity || !mine.backup)
+        return said("Pexlo has no keys to restore for this account.");
+    auto backup = base64_decode(*mine.backup);
+    if (!backup)
+        return rejected(400);
+
+    auto wrong_key = said("That recovery key does not open this account's keys.");
+    auto keys = restore_identity_backup(user_id, recovery_text, *backup);
+    if (keys == seal_error(SealError::Unknown))
+        return said("That is not a recovery key. It is thirty-two letters and numbers, in groups of four.");
+    if (!keys)
+        return wrong_key;
+    OwnIdentity identity{.keys = *std::move(keys), .user_id = user_id};
+    if (!is_published(identity, *mine.identity))
+        return wrong_key;
+    TRY(take_over(stay, std::move(identity), *mine.identity));
+    return e2e_status_snapshot(core);
+}
+
+Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity)
+{
+    std::scoped_lock lock(stay.core.e2e->setup_lock);
+    auto mine = TRY(api_e2e_me_get(*stay.core.api, /* keep_session */ true));
+    if (identity.user_id != TRY(user_id_of(mine)))
+        return link_error(LinkError::OtherAccount);
+    if (!mine.identity || !is_published(identity, *mine.identity))
+        return link_error(LinkError::OtherKeys);
+    return take_over(stay, std::move(identity), *mine.identity);
+}
+
+void forget_e2e_on_sign_out(Core& core)
+{
+    core.e2e->held.with([&](HeldKeys& held) {
+        held = {.sign_outs = held.sign_outs + 1, .keyring_entry_left_over = true};
+        (void)core.store->kv_delete_prefix("e2e.");
+    });
+    core.run([&core] { remove_left_over_identity_secret(core); });
+}
+
+}

@@ -1,0 +1,201 @@
+#include "e2e/keys/peers.h"
+
+#include <algorithm>
+
+#include "api/client.h"
+#include "base/text.h"
+#include "e2e/formats/fields.h"
+#include "store/store.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr Milliseconds recent = Minutes(5);
+
+std::string pin_row(const UserId& user_id)
+{
+    return "e2e.pin." + hex_lower(user_id);
+}
+
+std::string name_row(std::string_view username)
+{
+    return "e2e.name." + to_lower(username);
+}
+
+std::optional<PeerPin> load_peer_pin(Store& store, const UserId& user_id)
+{
+    auto pin = from_json<PeerPin>(store.kv_get(pin_row(user_id)).value_or(""));
+    return pin ? std::optional(*std::move(pin)) : std::nullopt;
+}
+
+std::optional<UserId> load_peer_user_id(Store& store, std::string_view username)
+{
+    auto user_id = hex_decode(store.kv_get(name_row(username)).value_or(""));
+    return user_id && user_id->size() == user_id_size ? user_id : std::nullopt;
+}
+
+void save_peer(Store& store, const PeerKeys& peer, const PeerPin& pin)
+{
+    (void)store.kv_set(pin_row(peer.user_id), to_json(pin));
+    (void)store.kv_set(name_row(peer.username), hex_lower(peer.user_id));
+}
+
+// Holds published keys against the pin; those of a stranger become the pin.
+PeerKeys match_pinned_identity(Store& store, std::string username, const VerifiedIdentity& published)
+{
+    auto known_as = load_peer_user_id(store, username);
+    PeerKeys peer{.username = std::move(username),
+                  .user_id = published.user_id,
+                  .pin_owner = known_as.value_or(published.user_id),
+                  .published = published.keys};
+    auto pin = load_peer_pin(store, peer.pin_owner);
+    peer.changed = peer.pin_owner != peer.user_id || (pin && !pin_holds(*pin, peer.published));
+    peer.pin = pin.value_or(peer.changed ? PeerPin() : pin_entry_for(peer.published));
+    if (!peer.changed && (!pin || !known_as))
+        save_peer(store, peer, peer.pin);
+    return peer;
+}
+
+// Adds what the service publishes for these names. Two identities under one name count as none.
+Result<> ask_for_keys(const Stay& stay, const std::vector<std::string>& names, KeysByName& found)
+{
+    auto& core = stay.core;
+    auto answer = TRY(core.api->fetch<PublishedKeys>(
+        {.method = "POST", .path = "/app/e2e/keys", .body = {{"usernames", names}}, .keep_session = true}));
+    std::multimap<std::string, const E2eIdentity*> records;
+    for (const auto& record : answer.keys)
+        records.emplace(to_lower(record.username), &record);
+    for (const auto& name : names) {
+        if (records.count(name) != 1)
+            continue;
+        const auto& record = *records.find(name)->second;
+        if (auto published = verify_published_identity(record))
+            TRY(stay.keep([&](HeldKeys& held) {
+                found[name] = match_pinned_identity(*core.store, record.username, *published);
+                held.peers[name] = {found[name], core.clock->uptime()};
+            }));
+    }
+    return {};
+}
+
+// Gives the names that the cache has nothing young enough for, each once.
+std::vector<std::string> take_cached(const Stay& stay, const std::vector<std::string>& usernames,
+                                     Milliseconds younger_than, KeysByName& found)
+{
+    auto now = stay.core.clock->uptime();
+    std::vector<std::string> missing;
+    (void)stay.keep([&](HeldKeys& held) {
+        for (const auto& username : usernames) {
+            auto name = to_lower(username);
+            auto cached = held.peers.find(name);
+            if (cached != held.peers.end() && younger_than > Milliseconds(0) &&
+                now - cached->second.fetched_at < younger_than)
+                found.try_emplace(name, cached->second.keys);
+            else if (!std::ranges::count(missing, name))
+                missing.push_back(name);
+        }
+    });
+    return missing;
+}
+
+struct LookedUp {
+    KeysByName found;
+    bool answered = true; // else somebody who is missing may well have keys
+};
+
+LookedUp look_up(const Stay& stay, const std::vector<std::string>& usernames, KeyLookup lookup)
+{
+    LookedUp result;
+    auto missing =
+        take_cached(stay, usernames, lookup == KeyLookup::Recent ? recent : Milliseconds(0), result.found);
+    if (!missing.empty() && !ask_for_keys(stay, missing, result.found)) {
+        result.answered = false;
+        take_cached(stay, missing, Milliseconds::max(), result.found);
+    }
+    return result;
+}
+
+Result<PeerKeys> fresh_keys_of(const Stay& stay, std::string_view username, std::string_view when_without)
+{
+    auto [found, answered] = look_up(stay, {std::string(username)}, KeyLookup::Fresh);
+    if (found.empty())
+        return answered ? said(when_without) : offline();
+    return std::move(found.begin()->second);
+}
+
+}
+
+KeysByName fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usernames, KeyLookup lookup)
+{
+    return look_up(Stay(core), usernames, lookup).found;
+}
+
+std::optional<PeerKeys> fetch_peer_keys(Core& core, std::string_view username, KeyLookup lookup)
+{
+    auto found = fetch_user_e2e_keys(core, {std::string(username)}, lookup);
+    if (found.empty())
+        return std::nullopt;
+    return std::move(found.begin()->second);
+}
+
+Result<PeerKeys> require_friend_keys(Core& core, std::string_view username)
+{
+    auto peer = TRY(
+        fresh_keys_of(Stay(core), username,
+                      "This friend has not set up encryption yet - they need the latest Pexlo for Windows "
+                      "or Pexlo on their phone. Nothing can be sent to them until they do."));
+    if (peer.changed)
+        return said(peer.username +
+                    "'s encryption keys have changed. Check their safety number with them, then "
+                    "accept the new keys at the top of this chat.");
+    return peer;
+}
+
+PeerSafety peer_e2e_status(Core& core, std::string_view username)
+{
+    auto identity = loaded_e2e_identity(core);
+    auto peer = fetch_peer_keys(core, username, KeyLookup::Fresh);
+    if (!identity || !peer)
+        return {identity ? "nokeys" : "unavailable"};
+
+    VerifiedIdentity own{identity->user_id, identity->keys.published},
+        published{peer->user_id, peer->published};
+    auto pinned = decode_key_pair(*peer);
+    auto accepted = safety_number(own, pinned ? VerifiedIdentity{peer->pin_owner, *pinned} : published);
+    if (peer->changed)
+        return {"changed", false, accepted, safety_number(own, published)};
+    return {"ok", peer->pin.verified, accepted};
+}
+
+Result<> trust_peer(Core& core, std::string_view username, Trust trust)
+{
+    Stay stay(core);
+    auto peer = TRY(fresh_keys_of(stay, username, "That person has no encryption keys."));
+    if (peer.changed && trust != Trust::AcceptNew)
+        return said("Accept the new keys first.");
+    return stay.keep([&](HeldKeys& held) {
+        auto pin = peer.pin;
+        // The keys of the name's former owner must not go on counting as this person's.
+        if (peer.pin_owner != peer.user_id)
+            pin = load_peer_pin(*core.store, peer.user_id).value_or(PeerPin());
+        if (peer.changed)
+            pin = accept_new_identity(std::move(pin), peer.published);
+        pin.verified = trust == Trust::Verified;
+        save_peer(*core.store, peer, pin);
+        held.peers.erase(to_lower(username));
+    });
+}
+
+std::optional<ExpectedAuthor> expected_author(const OwnIdentity& own, const KeysByName& fetched,
+                                              std::string_view username)
+{
+    if (equal_ignoring_ascii_case(username, own.username))
+        return ExpectedAuthor{own.user_id, {own.keys.published.sign}};
+    auto peer = fetched.find(to_lower(username));
+    if (peer == fetched.end())
+        return std::nullopt;
+    return ExpectedAuthor{peer->second.user_id, collect_record_keys(peer->second)};
+}
+
+}
