@@ -33,6 +33,7 @@ function make({ world, device, body }) {
     const link = {
         id: randomUUID(),
         secret: hashOf(secret),
+        role,
         state: "OPEN",
         expiresAt: Date.now() + validFor,
         username: device?.username ?? null,
@@ -41,7 +42,14 @@ function make({ world, device, body }) {
         holderPub: role === "HOLDER" ? pub : null,
         newcomer: role === "NEWCOMER" ? { name, platform, pub, proof: null } : null,
         handoff: null,
+        holders: {}, // by device: several may join a newcomer's link, and any of them may approve it
     };
+    // A device waits at one link at a time: nobody is asked about one that it has left.
+    for (const earlier of world.passing.links.values())
+        if (device && earlier.device === device.id && earlier.state !== "DONE") {
+            earlier.expiresAt = 0;
+            move(world, earlier, "EXPIRED");
+        }
     world.passing.links.set(link.id, link);
     // The person's other devices ask what was announced when they hear of it.
     if (device && role === "NEWCOMER")
@@ -90,7 +98,8 @@ async function read({ world, device, path, query, headers, gone }) {
 function join({ world, device, path, body }) {
     const { pub, proof } = is.checked(body, { pub: is.base64(32), proof: is.maybe(is.orNull(is.text)) });
     const link = openLink(world, path.id, device);
-    if (link.newcomer) link.holderPub = pub;
+    if (link.role === "NEWCOMER") link.holderPub = link.holders[device.id] = pub;
+    else if (link.newcomer) refuse(409, "Another device has scanned this code.");
     else link.newcomer = { name: device.name, platform: device.platform, pub, proof: proof ?? null };
     move(world, link, "JOINED");
 }
@@ -115,6 +124,7 @@ function approve({ world, device, path, body }) {
     if (!link.newcomer) refuse(409, "No device has joined yet.");
     if (link.pairing) approvePairing(world, link.pairing, device.username);
     if (link.stranger) world.addDevice(device.username, link.newcomer);
+    link.holderPub = link.holders[device.id] ?? link.holderPub;
     link.handoff = handoff;
     move(world, link, "DONE");
     return { name: link.newcomer.name };
