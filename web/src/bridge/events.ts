@@ -23,7 +23,7 @@ export interface Events {
     "friends:changed": null;
     keybind: unknown;
     "library:changed": null;
-    "link:asked": unknown;
+    "link:asked": LinkFlow;
     "link:changed": LinkFlow;
     "link:problem": unknown;
     "link:state": LinkHostStatus;

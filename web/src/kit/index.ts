@@ -9,6 +9,7 @@ export { default as Failed } from "./Failed.vue";
 export { default as FormDialog } from "./FormDialog.vue";
 export { default as Icon } from "./Icon.vue";
 export { default as IconButton } from "./IconButton.vue";
+export { default as Lights } from "./Lights.vue";
 export { default as ListRow } from "./ListRow.vue";
 export { default as Logo } from "./Logo.vue";
 export { default as Page } from "./Page.vue";

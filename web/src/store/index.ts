@@ -3,6 +3,7 @@
 export * from "@/text/errors";
 export * from "./answer";
 export * from "./bell";
+export * from "./keys";
 export * from "./library";
 export * from "./modules";
 export * from "./navigation";

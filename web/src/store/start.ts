@@ -4,6 +4,7 @@ import { watch } from "vue";
 import { invoke, listen } from "@/bridge";
 import { pictureRound } from "@/text/pictures";
 import { forgetNotifications, readUnreadCount } from "./bell";
+import { askAboutPhone, forgetKeys, readKeys, takeWaitingPhone } from "./keys";
 import { forgetShelf, library, readLocal, readShelf, readShop } from "./library";
 import { readModules } from "./modules";
 import { forgetTrail, go, openGame, openPerson } from "./navigation";
@@ -30,6 +31,8 @@ function listenToProgram() {
     listen("library:changed", readLocal);
     listen("friends:changed", readFriends);
     listen("messages:changed", readChats);
+    listen("e2e:changed", readKeys);
+    listen("link:asked", askAboutPhone);
     listen("modules:changed", readModules);
     listen("shop:finished", readShop);
     listen("open:game", takeOpenRequest);
@@ -44,6 +47,8 @@ function listenToProgram() {
 async function signedIn() {
     // Who asked for a person or a game sees it at once, also while the service takes its time.
     const asked = takeOpenRequest().then(takeCommunity);
+    void readKeys();
+    void takeWaitingPhone();
     await Promise.all([readLocal(), readFriends(), readChats(), readModules()]);
     void readShelf();
     void readShop();
@@ -71,6 +76,7 @@ async function programChanged() {
 function forgetAccount() {
     forgetTrail();
     forgetPeople();
+    forgetKeys();
     forgetShelf();
     forgetNotifications();
     program.plan = "FREE";

@@ -2,7 +2,7 @@
 
 import { onScopeDispose, ref, shallowRef } from "vue";
 import { invoke, listen, type PairingCode } from "@/bridge";
-import { useCountdown } from "./countdown";
+import { useCountdown } from "@/kit/countdown";
 
 export type PairingState = "opening" | "waiting" | "expired" | "failed";
 

@@ -1,12 +1,6 @@
-import type { E2eStatus, OverlaySettings } from "@/bridge";
-import { emit, type DemoAnswers } from "@/bridge/demo";
-import { ago, app, demoState, games, keyOf } from "@/bridge/demo/world";
-import { codeOf } from "../pairing/demo";
-
-const KEY_ROWS =
-    "1fd057f 1051541 1756c5d 175e85d 174135d 1050641 1fd557f e200 19c1c2f 140b769 1461035 1c1664d 75c48 1a12b3a 4e3742 3a698d 1b4d7f7 12f19 1fcef58 1054117 17575f7 174bb47 1748dda 10596cf 1fd751d";
-
-const keys: E2eStatus = { state: "ready", recoveryPending: demoState !== "full", offerPhone: false, generation: 1 };
+import type { OverlaySettings } from "@/bridge";
+import type { DemoAnswers } from "@/bridge/demo";
+import { ago, app, games, keyOf } from "@/bridge/demo/world";
 
 let overlay: OverlaySettings = {
     enabled: true,
@@ -27,15 +21,6 @@ const hidden = new Set<string>();
 let folder = "C:\\Pexlo Games";
 
 export const answers: DemoAnswers = {
-    e2e_status: () => keys,
-    e2e_recovery_key: () => ({ key: "4F7KQ2QDMX3C7HJRW3TN5VBLZ6YEAU2P", qr: codeOf(KEY_ROWS) }),
-    e2e_confirm_recovery() {
-        keys.recoveryPending = false;
-        emit("e2e:changed");
-        return null;
-    },
-    e2e_reset: () => Object.assign(keys, { recoveryPending: true, generation: keys.generation + 1 }),
-
     overlay_settings: () => ({ settings: overlay, keyError: null }),
     overlay_settings_set({ settings }) {
         overlay = settings;
