@@ -36,7 +36,7 @@ TEST_F(MessageLineTest, GoesOnWhereTheLastAnswerEnded)
     // The service answers at once, and with nothing: it is asked again after some seconds.
     news(R"("cursor":5,"signalCursor":15)");
     clock->await_sleepers(1);
-    EXPECT_TRUE(service->take_all().size() <= 4); // the reports and the inbox
+    EXPECT_TRUE(service->take_all().size() <= 5); // the reports, the inbox, the own keys
     service->hold("GET /app/messages/poll");
     pass(Milliseconds(4500));
     EXPECT_EQ(next_poll(), "after=5&sig=20&wait=15");

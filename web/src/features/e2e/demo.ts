@@ -30,7 +30,8 @@ function change(rest: Partial<E2eStatus>) {
     return status;
 }
 
-if (asked === "asked") begin("phone", { stage: "confirm", code: "402917", device: { name: "Mira's phone", platform: "ANDROID" } });
+if (asked === "asked")
+    begin("phone", { stage: "confirm", code: "402917", device: { name: "Mira's phone", platform: "ANDROID" } });
 
 export const answers: DemoAnswers = {
     e2e_status: () => status,
