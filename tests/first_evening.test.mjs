@@ -40,6 +40,8 @@ test("takes the first steps into the library", async () => {
     await main.click("text=Continue");
     await main.see("Almost there");
     await main.click("text=Start Pexlo");
+    await main.see("How should your servers look?");
+    await main.click("text=Done");
     await main.see("Downloaded");
     await main.see("Tidewright");
     assert.equal((await main.invoke("app_state")).settings.onboarded, true);

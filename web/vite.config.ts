@@ -1,11 +1,12 @@
 import vue from "@vitejs/plugin-vue";
+import { createReadStream } from "node:fs";
 import { fileURLToPath } from "node:url";
 import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 
 export default defineConfig({
     base: "./",
-    plugins: [vue(), stylesInside()],
+    plugins: [vue(), stylesInside(), localModules()],
     resolve: { alias: { "@": fileURLToPath(new URL("./src", import.meta.url)) } },
     server: { host: "127.0.0.1", port: 1420, strictPort: true },
     build: {
@@ -38,6 +39,23 @@ function stylesInside(): Plugin {
                     const text = styles?.type === "asset" ? String(styles.source).replaceAll("url(./", "url(./assets/") : "";
                     return `<style>${text}</style>\n    <link rel="stylesheet"${rest} href="./${file}" disabled>`;
                 }),
+        },
+    };
+}
+
+// In a plain browser the add-ons are those of the local service, straight from their folders.
+function localModules(): Plugin {
+    return {
+        name: "local-modules",
+        configureServer(server) {
+            server.middlewares.use("/__modules__", (request, response, next) => {
+                const [, file, kind] = request.url?.match(/^(\/[a-z0-9]+\/index\.(js|css))\?/) ?? [];
+                if (!file) return next();
+                response.setHeader("Content-Type", kind === "js" ? "text/javascript" : "text/css");
+                createReadStream(new URL(`../service/modules${file}`, import.meta.url))
+                    .on("error", () => response.writeHead(404).end())
+                    .pipe(response);
+            });
         },
     };
 }

@@ -10,6 +10,7 @@ import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
 
 const DIST = process.env.DIST ?? fileURLToPath(new URL("../dist", import.meta.url));
+const MODULES = fileURLToPath(new URL("../../service/modules", import.meta.url));
 const POLICY = [
     "default-src 'self'",
     "connect-src ipc: http://ipc.localhost",
@@ -40,7 +41,10 @@ export async function startBrowser() {
     const server = createServer(async (request, response) => {
         const path = new URL(request.url, "http://page").pathname;
         try {
-            const file = await readFile(join(DIST, normalize(path === "/" ? "/index.html" : path)));
+            const [, ofModule] = path.match(/^\/__modules__(\/.+)/) ?? [];
+            const file = await readFile(
+                join(ofModule ? MODULES : DIST, normalize(ofModule ?? (path === "/" ? "/index.html" : path))),
+            );
             response.writeHead(200, {
                 "Content-Type": TYPES[extname(path)] ?? TYPES[".html"],
                 "Content-Security-Policy": POLICY,

@@ -34,6 +34,12 @@ export function go(view: string, open: OpenGame | null = null) {
     trail.at++;
 }
 
+/** From a place that is no longer there: going back does not lead to it again. */
+export function goInstead(view: string) {
+    trail.places.splice(trail.at, 1, { view, open: null });
+    if (trail.at > 0 && placeKey(trail.places[trail.at - 1]!) === placeKey(place.value)) trail.places.splice(trail.at--, 1);
+}
+
 /** Opens a game's page on top of the present view. */
 export function openGame(game: { slug?: string | null; key?: string | null; title: string }) {
     go(place.value.view, { slug: game.slug ?? null, key: game.key ?? null, title: game.title });

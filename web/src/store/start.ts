@@ -36,8 +36,8 @@ function listenToProgram() {
     listen("modules:changed", readModules);
     listen("shop:finished", readShop);
     listen("open:game", takeOpenRequest);
-    listen("community:open", takeCommunity);
-    listen("community:invite", takeCommunity);
+    listen("community:open", takeChannel);
+    listen("community:invite", takeInvite);
     watch(
         () => friends.problem,
         (problem, before) => before && !problem && paired.value && serviceIsBack(),
@@ -46,7 +46,7 @@ function listenToProgram() {
 
 async function signedIn() {
     // Who asked for a person or a game sees it at once, also while the service takes its time.
-    const asked = takeOpenRequest().then(takeCommunity);
+    const asked = takeOpenRequest().then(takeChannel).then(takeInvite);
     void readKeys();
     void takeWaitingPhone();
     await Promise.all([readLocal(), readFriends(), readChats(), readModules()]);
@@ -110,7 +110,12 @@ async function takeOpenRequest() {
 }
 
 // The communities' own page takes the request for good once it stands.
-async function takeCommunity() {
+async function takeChannel() {
     const request = await invoke("community_take_open", { keep: true }).catch(() => null);
     if (request) go("module:community");
+}
+
+async function takeInvite() {
+    const code = await invoke("community_take_invite", { keep: true }).catch(() => null);
+    if (code) go("module:community");
 }

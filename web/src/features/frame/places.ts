@@ -2,7 +2,6 @@
 
 import {
     Blocks,
-    Boxes,
     Clapperboard,
     Dna,
     Gamepad2,
@@ -15,6 +14,7 @@ import {
 } from "lucide-vue-next";
 import type { Component } from "vue";
 import type { ModuleView } from "@/bridge";
+import { iconNamed } from "@/kit/icons";
 
 export type PlaceGroup = "play" | "people" | "tools" | "staff";
 
@@ -83,9 +83,9 @@ const KNOWN_MODULES: Record<string, Omit<SidebarPlace, "key">> = {
     admin: { label: "Admin", hint: "Pexlo staff tools", group: "staff", icon: ShieldCheck },
 };
 
-export function modulePlace({ id, name, description }: ModuleView): SidebarPlace {
+export function modulePlace({ id, name, description, icon }: ModuleView): SidebarPlace {
     const known = Object.hasOwn(KNOWN_MODULES, id) ? KNOWN_MODULES[id] : undefined;
-    return { key: `module:${id}`, ...(known ?? { label: name, hint: description, group: "tools", icon: Boxes }) };
+    return { key: `module:${id}`, ...(known ?? { label: name, hint: description, group: "tools", icon: iconNamed(icon) }) };
 }
 
 /** From two characters on, by the beginnings of a label's words; from four on, by what the hint says too. */

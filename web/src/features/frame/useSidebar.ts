@@ -1,7 +1,7 @@
 // The sidebar as it stands: the places there are, arranged as the user likes them, and what is new in each.
 
 import { computed, shallowReactive, watch } from "vue";
-import { friends, modules, program, tell, unread } from "@/store";
+import { friends, moduleBadge, modules, program, tell, unread } from "@/store";
 import { inOrder, sanitiseFolders, sanitiseKeys, slotsOf, type Arrangement } from "./arrangement";
 import { ADD_ONS, DNA, FRIENDS, LIBRARY, modulePlace, PREMIUM, SETTINGS, type SidebarPlace } from "./places";
 
@@ -46,6 +46,7 @@ export const allPlaces = computed<SidebarPlace[]>(() => [
 ]);
 
 export function badgeOf(key: string) {
+    if (key.startsWith("module:")) return moduleBadge(key.slice("module:".length));
     return key === "friends" ? friends.now.length + unread.value.size : 0;
 }
 

@@ -1,8 +1,9 @@
 // What the well-known add-ons are for, in the words that help to choose.
 
-import { Boxes, Clapperboard, KeyRound, MessagesSquare, ShieldCheck } from "lucide-vue-next";
+import { Clapperboard, KeyRound, MessagesSquare, ShieldCheck } from "lucide-vue-next";
 import type { Component } from "vue";
 import type { ModuleView } from "@/bridge";
+import { iconNamed } from "@/kit";
 
 interface About {
     line: string;
@@ -42,6 +43,6 @@ export function aboutModule({ id, description }: ModuleView): About {
 
 const ICONS: Record<string, Component> = { community: MessagesSquare, clips: Clapperboard, vault: KeyRound, admin: ShieldCheck };
 
-export function moduleIcon({ id }: Pick<ModuleView, "id">) {
-    return (Object.hasOwn(ICONS, id) && ICONS[id]) || Boxes;
+export function moduleIcon({ id, icon }: ModuleView) {
+    return (Object.hasOwn(ICONS, id) && ICONS[id]) || iconNamed(icon);
 }

@@ -17,7 +17,7 @@ function module(id: string, name: string, description: string, size: number): Mo
         id,
         name,
         description,
-        icon: "",
+        icon: id === "notes" ? "notebook-pen" : "",
         version: "1.4.0",
         installed: null,
         update: false,

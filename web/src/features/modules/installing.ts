@@ -1,8 +1,12 @@
 // Getting add-ons and removing them. One is downloaded at a time; the others wait their turn.
 
-import { onScopeDispose, reactive } from "vue";
+import { onScopeDispose, reactive, ref } from "vue";
 import { invoke, listen, type ModuleView } from "@/bridge";
+import { prefs } from "@/prefs";
 import { readModules, tellFailure } from "@/store";
+
+/** The servers were just added, and their look has never been chosen. */
+export const settingUpServers = ref(false);
 
 export function useInstalling() {
     const installing = reactive({
@@ -32,6 +36,7 @@ export function useInstalling() {
         try {
             await invoke("module_install", { id: module.id });
             await readModules();
+            if (module.id === "community" && !prefs.appearance.setup) settingUpServers.value = true;
             return true;
         } catch (failure) {
             tellFailure(failure);

@@ -20,7 +20,22 @@ async function removing(page) {
     await page.getByRole("menuitem", { name: "Remove" }).click();
 }
 
+async function serversSetup(page) {
+    await modules(page);
+    await page.getByRole("button", { name: "Add Servers" }).click();
+    await page.getByRole("dialog").waitFor();
+}
+
+async function notes(page) {
+    await modules(page);
+    await page.getByRole("button", { name: "Add Notes" }).click();
+    await page.getByRole("button", { name: "Open", exact: true }).click();
+    await page.getByRole("button", { name: "New note" }).click();
+}
+
 export const pictures = [
+    { name: "modules-servers-setup", show: serversSetup },
+    { name: "modules-notes", show: notes },
     { name: "modules", show: modules },
     { name: "modules-adding", show: adding },
     { name: "modules-removing", show: removing },

@@ -22,10 +22,11 @@ import {
     Sparkles,
     UserRound,
 } from "lucide-vue-next";
-import { ref, type Component } from "vue";
+import { computed, ref, type Component } from "vue";
 import type { SettingsChange } from "@/bridge";
+import { iconNamed } from "@/kit/icons";
 import type { PrefGroup } from "@/prefs";
-import { go } from "@/store";
+import { go, loadedModules, modules } from "@/store";
 import type { SettingsSection } from "../setting";
 import { accessibility, language } from "./looks";
 import { developer, privacy, screen } from "./sharing";
@@ -39,6 +40,8 @@ export interface SettingsPage {
     /** Described settings; a page with controls of its own has a view instead. */
     sections?: SettingsSection[];
     load?: () => Promise<{ default: Component }>;
+    /** An add-on's, which is there already. */
+    component?: Component;
     /** The stored group that goes back to its defaults from here. */
     group?: PrefGroup;
     /** Those of its rows that the program itself keeps, as they are at first. */
@@ -188,6 +191,15 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
     },
     { title: "More", pages: [{ id: "developer", name: "Developer", icon: Code, sections: developer, group: "developer" }] },
 ];
+
+/** Those above, then one for each add-on that brings settings. */
+export const allPages = computed(() => {
+    const pages = modules.installed.flatMap(({ id, name, icon }): SettingsPage[] => {
+        const component = loadedModules.get(id)?.Settings;
+        return component ? [{ id: `module:${id}`, name, icon: iconNamed(icon), component }] : [];
+    });
+    return [...PAGES, { title: "Add-ons", pages }];
+});
 
 /** The page being shown. It stays when the user comes back to the settings. */
 export const settingsPage = ref("account");
