@@ -32,6 +32,7 @@ if (origin) {
         PEXLO_SERVICE: service.origin,
         ...trustSettings(service.ca),
         PEXLO_PC: await samplePc(),
+        PEXLO_AUTOSTART: `${kept}/autostart`,
         XDG_DATA_HOME: `${kept}/data`,
     });
     console.log(

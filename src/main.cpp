@@ -12,6 +12,7 @@
 #include "app/assets.h"
 #include "app/features.h"
 #include "app/links.h"
+#include "base/log.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
 #include "core/dispatch.h"
@@ -35,7 +36,7 @@ constexpr auto version = "0.36.2";
 // {}: the digests of the page's scripts.
 constexpr auto content_policy =
     "default-src 'self'; base-uri 'none'; font-src 'self'; form-action 'none'; object-src 'none'; "
-    "connect-src ipc: http://ipc.localhost; "
+    "frame-src 'none'; connect-src ipc: http://ipc.localhost; "
     "img-src 'self' data: https: "
     "http://pexlo-clip.localhost pexlo-clip: http://pexlo-cfile.localhost pexlo-cfile:; "
     "media-src 'self' data: "
@@ -193,7 +194,12 @@ int main(int count, char** texts)
     using namespace pexlo;
     std::vector<std::string> arguments(texts, texts + count);
     auto system = this_system();
-    if (!system.single_instance->claim(arguments) || holds(arguments, "--quit"))
+    auto is_first = system.single_instance->claim(arguments);
+    if (!is_first) {
+        log_warning("{}", is_first.error().message());
+        return 1;
+    }
+    if (!*is_first || holds(arguments, "--quit"))
         return 0;
     Program program(std::move(system), std::move(arguments));
     run(program.application(), texts[0]);

@@ -1,7 +1,7 @@
 #include "library/library.h"
 
 #include <algorithm>
-#include <set>
+#include <ranges>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -32,12 +32,23 @@ void Library::scan_launchers()
     auto installed = scan_installed_games(core_.system);
     auto owned = steam_owned_games(core_.system);
     auto now = core_.clock->unix_seconds();
+    std::set<std::string, std::less<>> listed;
+    for (const auto& game : installed)
+        listed.insert(game.key());
     {
         std::scoped_lock lock(changing_list_);
-        auto games = with_outside_games(std::move(installed));
+        auto games = without_ignored(std::move(installed));
+        auto of_launchers = std::ssize(games);
+        // Also those on a drive that is not there right now: it may be back before the next scan.
+        for (auto& game : core_.store->outside_games().value_or(std::vector<ScannedGame>()))
+            games.push_back(std::move(game));
         if (auto stored = core_.store->replace_installed(games, now); !stored)
             log_warning("The installed games were not stored: {}", stored.error().message());
+        // The store keeps the folder as it was given: a disk's letter may go again.
+        for (auto& game : games | std::views::drop(of_launchers))
+            game.install_dir = as_named_now(game.install_dir);
         tracker.lock()->set_library(std::move(games));
+        listed_.set(std::move(listed));
     }
     if (!owned.empty())
         if (auto stored = core_.store->add_owned(owned, now); !stored)
@@ -45,12 +56,19 @@ void Library::scan_launchers()
     games_scanned.emit();
 }
 
-// The scanned games and those that no launcher lists, without what the user said is none.
-std::vector<ScannedGame> Library::with_outside_games(std::vector<ScannedGame> games) const
+bool Library::launcher_lists(std::string_view key)
 {
-    // Also those on a drive that is not there right now: it may be back before the next scan.
-    for (auto& game : core_.store->outside_games().value_or(std::vector<ScannedGame>()))
-        games.push_back(std::move(game));
+    return listed_.lock()->contains(key);
+}
+
+PcPath Library::as_named_now(const PcPath& stored_folder) const
+{
+    return real_folder(*core_.system.drives, stored_folder).value_or(stored_folder);
+}
+
+// Without what the user said is no game.
+std::vector<ScannedGame> Library::without_ignored(std::vector<ScannedGame> games) const
+{
     auto ignored = core_.store->ignored_keys().value_or(std::vector<std::string>());
     std::set<std::string> none(ignored.begin(), ignored.end());
     if (!none.empty())
@@ -68,7 +86,8 @@ bool Library::is_ignored(const OutsideGame& found) const
 {
     auto place = normalize_dir(found.folder);
     auto folders = core_.store->ignored_folders().value_or(std::vector<PcPath>());
-    return std::ranges::any_of(folders, [&](const PcPath& folder) { return normalize_dir(folder) == place; });
+    return std::ranges::any_of(
+        folders, [&](const PcPath& folder) { return normalize_dir(as_named_now(folder)) == place; });
 }
 
 bool Library::add_found_game(const OutsideGame& found)

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "base/guarded.h"
 #include "core/commands.h"
@@ -27,6 +28,8 @@ public:
     void rescan();
     void scan_launchers(); // the same, and does not tell the page
 
+    bool launcher_lists(std::string_view key); // as installed, at the last scan
+
     // A game that no launcher lists. False when the user said that it is none.
     Result<bool> add_outside_game(const ScannedGame& game);
     // One that was found running, with its session so far.
@@ -49,11 +52,13 @@ public:
     Signal<const std::vector<ProcessId>&> games_seen; // after every look at the running programs
 
 private:
-    std::vector<ScannedGame> with_outside_games(std::vector<ScannedGame> games) const;
+    std::vector<ScannedGame> without_ignored(std::vector<ScannedGame> games) const;
+    PcPath as_named_now(const PcPath& stored_folder) const;
     bool is_ignored(const OutsideGame& found) const;
     void show(const std::optional<GameStarted>& game);
 
     Core& core_;
+    Guarded<std::set<std::string, std::less<>>> listed_;
     std::mutex scanning_;
     // Held while the store's list and the tracker's change together.
     std::mutex changing_list_;

@@ -164,6 +164,17 @@ TEST_F(LibraryTest, ACrashNeitherLosesNorRepeatsAPlay)
     EXPECT_THAT(sessions("MANUAL:foo"), SizeIs(2));
 }
 
+TEST_F(LibraryTest, WhatWasNeverInFrontIsNoPlayAfterAShutdownEither)
+{
+    add_game("foo", "C:\\Foo\\foo.exe");
+    program->begin();
+    system.processes->add(50, "C:\\Foo\\foo.exe");
+    program->pass_time(130);
+    system.processes->end(50);
+    crash_and_restart(Seconds(1000));
+    EXPECT_THAT(sessions("MANUAL:foo"), IsEmpty());
+}
+
 TEST_F(LibraryTest, APlayThatCouldNotBeWrittenIsWrittenLater)
 {
     add_game("foo", "C:\\Foo\\foo.exe");

@@ -116,9 +116,10 @@ std::vector<RunningProgram> programs_running(Core& core)
     return running_programs(core.system);
 }
 
-ActivityState activity_state(Core& core)
+Result<ActivityState> activity_state(Core& core)
 {
-    return {core.app->playing.copy(), core.store->recent_games(300).value_or(std::vector<PlayedGame>())};
+    auto games = TRY(core.store->recent_games(300));
+    return ActivityState{core.app->playing.copy(), std::move(games)};
 }
 
 Result<> activity_show(Core& core, std::string key, bool on)

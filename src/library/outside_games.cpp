@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "library/containers.h"
 #include "library/game_names.h"
 #include "platform/pc_files.h"
 #include "platform/program_file.h"
@@ -77,7 +78,7 @@ bool is_system_place(std::string_view normalized)
 }
 
 // One engine builds into GAME\Binaries\Win64: the folder above "Binaries".
-std::optional<PcPath> folder_above_binaries(const Drives& drives, std::string_view exe_path)
+std::optional<PcPath> folder_above_binaries(const Platform& system, std::string_view exe_path)
 {
     for (std::size_t begin = 0; begin < exe_path.size();) {
         auto end = std::min(exe_path.find_first_of("\\/", begin), exe_path.size());
@@ -86,7 +87,7 @@ std::optional<PcPath> folder_above_binaries(const Drives& drives, std::string_vi
             auto target = to_lower(next.substr(0, next.find_first_of("\\/")));
             auto above = begin > 0 ? parent_folder(exe_path.substr(0, end)) : std::string_view();
             if ((target == "win64" || target == "win32" || target == "wingdk") && !above.empty() &&
-                !is_container_folder(above) && is_folder(drives, above))
+                !is_container(system, above) && is_folder(*system.drives, above))
                 return PcPath(above);
             return std::nullopt;
         }
@@ -110,15 +111,15 @@ bool has_game_files(const std::set<std::string>& names, std::string_view lower_s
 
 // The nearest folder that holds what engines leave beside a game: the program's own or one of the three
 // above.
-std::optional<PcPath> folder_with_game_files(const Drives& drives, std::string_view exe_path)
+std::optional<PcPath> folder_with_game_files(const Platform& system, std::string_view exe_path)
 {
     auto stem = to_lower(file_stem(exe_path));
     auto folder = parent_folder(exe_path);
     for (int level = 0; level < 4; ++level, folder = parent_folder(folder)) {
-        if (folder.empty() || is_container_folder(folder))
+        if (folder.empty() || is_container(system, folder))
             return std::nullopt;
         std::set<std::string> names;
-        for (const auto& name : names_in(drives, folder))
+        for (const auto& name : names_in(*system.drives, folder))
             names.insert(to_lower(name));
         if (has_game_files(names, stem))
             return PcPath(folder);
@@ -126,17 +127,17 @@ std::optional<PcPath> folder_with_game_files(const Drives& drives, std::string_v
     return std::nullopt;
 }
 
-std::optional<PcPath> game_folder(const Drives& drives, std::string_view exe_path)
+std::optional<PcPath> game_folder(const Platform& system, std::string_view exe_path)
 {
-    auto found = folder_above_binaries(drives, exe_path);
+    auto found = folder_above_binaries(system, exe_path);
     if (!found)
-        found = folder_with_game_files(drives, exe_path);
+        found = folder_with_game_files(system, exe_path);
     if (!found)
         return std::nullopt;
     std::string_view folder = *found;
-    while (holds(build_folders, to_lower(file_name(folder))) && !is_container_folder(parent_folder(folder)))
+    while (holds(build_folders, to_lower(file_name(folder))) && !is_container(system, parent_folder(folder)))
         folder = parent_folder(folder);
-    if (is_container_folder(folder))
+    if (is_container(system, folder))
         return std::nullopt;
     return PcPath(folder);
 }
@@ -204,7 +205,7 @@ std::optional<OutsideGame> OutsideGames::look_at(std::string_view exe_path, Proc
     auto program = to_lower(file_name(exe_path));
     if (is_system_place(normalized) || program.empty() || holds(never_games, program))
         return std::nullopt;
-    auto folder = game_folder(*system_.drives, exe_path);
+    auto folder = game_folder(system_, exe_path);
     if (!folder)
         return std::nullopt;
     auto name = game_name(*system_.program_file, exe_path, *folder);

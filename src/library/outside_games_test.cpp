@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "platform/fake/fake_platform.h"
+#include "library/launchers/test_pc.h"
 
 namespace pexlo {
 
@@ -106,6 +106,17 @@ TEST_F(OutsideGamesTest, HoursBetweenTwoRunsAreNotPlayed)
         EXPECT_EQ(found->first_seen, 20'000);
         EXPECT_EQ(found->active_secs, 10);
     }
+}
+
+TEST(OutsideGames, TheHomeIsNoGamesFolder)
+{
+    TestPc pc;
+    auto home = *pc.system.drives->to_windows(pc.system.folders->home());
+    pc.file(join(home, "download.pck"), "");
+    pc.file(join(home, "Fern\\fern.pck"), "");
+    OutsideGames games(pc.system);
+    EXPECT_FALSE(games.look_at(join(home, "tools\\editor"), 50, 1000, 180, true));
+    EXPECT_TRUE(games.look_at(join(home, "Fern\\fern"), 51, 1000, 180, true));
 }
 
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "library/game_names.h"
+#include "library/containers.h"
 #include "library/play/programs.h"
 #include "platform/desktop.h"
 
@@ -26,12 +26,12 @@ bool counts(std::int64_t elapsed, std::int64_t active_secs)
 }
 
 // The comparable folders, or whole programs, that are this game.
-std::vector<std::string> places_of(const ScannedGame& game)
+std::vector<std::string> places_of(const ScannedGame& game, const Platform& system)
 {
     if (game.install_dir.empty())
         return {};
     // A program picked by hand may lie among others, as in Downloads: then only it is the game.
-    if (game.source == GameSource::Manual && is_container_folder(game.install_dir)) {
+    if (game.source == GameSource::Manual && may_be_container(system, game.install_dir)) {
         std::vector<std::string> programs;
         for (const auto& name : game.exe_names)
             programs.push_back(normalize_dir(join(game.install_dir, name)));
@@ -42,13 +42,14 @@ std::vector<std::string> places_of(const ScannedGame& game)
 
 }
 
-ExeIndex::ExeIndex(std::vector<SharedGame> games) : games_(std::move(games))
+ExeIndex::ExeIndex(std::vector<SharedGame> games, const Platform& system) : games_(std::move(games))
 {
     for (const auto& game : games_) {
-        for (auto& place : places_of(*game))
+        for (auto& place : places_of(*game, system))
             places_.try_emplace(std::move(place), game);
         for (const auto& name : game->exe_names)
-            if (auto [known, is_new] = names_.try_emplace(to_lower(name), game); !is_new)
+            if (auto [known, is_new] = names_.try_emplace(to_lower(name), game);
+                !is_new && known->second && known->second->key() != game->key())
                 known->second = nullptr;
     }
 }
@@ -89,7 +90,7 @@ void Tracker::set_library(std::vector<ScannedGame> games)
 
 void Tracker::set_library(std::vector<SharedGame> games)
 {
-    index_ = ExeIndex(std::move(games));
+    index_ = ExeIndex(std::move(games), system_);
     processes_.clear();
 }
 
@@ -258,6 +259,13 @@ void Tracker::finish_session(const std::string& key, std::int64_t end, std::vect
     } else if (session.confirmed) {
         events.emplace_back(GameEnded{session.game, std::nullopt});
     }
+}
+
+std::vector<SharedGame> Tracker::copies_of(std::string_view key) const
+{
+    auto games = index_.games();
+    std::erase_if(games, [&](const SharedGame& game) { return game->key() != key; });
+    return games;
 }
 
 std::optional<GameStarted> Tracker::current_game() const

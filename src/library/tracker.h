@@ -32,7 +32,7 @@ using TrackerEvent = std::variant<GameStarted, GameEnded, OutsideGame>;
 class ExeIndex {
 public:
     ExeIndex() = default;
-    explicit ExeIndex(std::vector<SharedGame> games);
+    ExeIndex(std::vector<SharedGame> games, const Platform& system);
 
     const std::vector<SharedGame>& games() const { return games_; }
     SharedGame by_key(std::string_view key) const;
@@ -69,6 +69,7 @@ public:
     std::vector<TrackerEvent> scan(std::int64_t now);
 
     SharedGame game(std::string_view key) const { return index_.by_key(key); }
+    std::vector<SharedGame> copies_of(std::string_view key) const; // a game may be installed twice
     SharedGame game_of_program(std::string_view path) const { return index_.by_folder(path); }
     // The game being played, with its start: of several the one that started last.
     std::optional<GameStarted> current_game() const;

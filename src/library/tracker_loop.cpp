@@ -79,7 +79,7 @@ void TrackerLoop::recover_sessions()
             library_.tracker.lock()->restore_session(left.game->key(), left.started_at, left.last_seen_at,
                                                      left.active_secs))
             continue;
-        if (left.last_seen_at - left.started_at >= shortest_recovered)
+        if (left.active_secs > 0 && left.last_seen_at - left.started_at >= shortest_recovered)
             record({left.game, left.started_at, left.last_seen_at, left.active_secs});
     }
     save_checkpoint(library_.tracker.lock()->open_sessions());

@@ -57,15 +57,18 @@ protected:
 
 TEST_F(TrackerTest, AProgramBelongsToTheGameAroundIt)
 {
-    ExeIndex index([] {
-        std::vector<SharedGame> games;
-        for (auto& each : {game("outer", "C:/Games/Foo"), game("inner", "c:\\games\\foo\\Bar\\"),
-                           game("nowhere", "", {"nowhere.exe"}), game("a", "D:\\A", {"shared.exe", "a.exe"}),
-                           game("b", "D:\\B", {"Shared.exe"}),
-                           game("picked", "C:\\Users\\me\\Downloads", {"picked.exe"}, GameSource::Manual)})
-            games.push_back(std::make_shared<const ScannedGame>(each));
-        return games;
-    }());
+    ExeIndex index(
+        [] {
+            std::vector<SharedGame> games;
+            for (auto& each :
+                 {game("outer", "C:/Games/Foo"), game("inner", "c:\\games\\foo\\Bar\\"),
+                  game("nowhere", "", {"nowhere.exe"}), game("a", "D:\\A", {"shared.exe", "a.exe"}),
+                  game("b", "D:\\B", {"Shared.exe"}),
+                  game("picked", "C:\\Users\\me\\Downloads", {"picked.exe"}, GameSource::Manual)})
+                games.push_back(std::make_shared<const ScannedGame>(each));
+            return games;
+        }(),
+        FakeSystem().platform());
     struct Case {
         const char *path, *game;
     };

@@ -34,7 +34,8 @@ public:
     // "missing" when there is no such program, "failed" when the system did not start it.
     virtual Result<> start(std::string_view program, const std::vector<std::string>& arguments,
                            std::string_view folder = {}) = 0;
-    virtual void end(ProcessId process) = 0; // at once, without asking it
+    virtual void ask_to_end(ProcessId process) = 0; // it may first save what it has, or stay
+    virtual void end(ProcessId process) = 0;        // at once, without asking it
     virtual void set_priority(ProcessId process, bool above_normal) = 0;
 };
 

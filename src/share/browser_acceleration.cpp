@@ -61,6 +61,7 @@ Result<std::optional<PcPath>> close_browser(Core& core, const Browser& browser)
 
     core.system.desktop->windows_of(running, true);
     auto asked = core.clock->uptime();
+    std::optional<Milliseconds> asked_itself;
     while (core.clock->wait(pause)) {
         running = processes_of(core, browser);
         if (running.empty()) {
@@ -68,10 +69,18 @@ Result<std::optional<PcPath>> close_browser(Core& core, const Browser& browser)
             return program;
         }
         auto passed = core.clock->uptime() - asked;
-        // What runs on without a window would keep the settings open.
-        if (passed > Seconds(3) && core.system.desktop->windows_of(running, false) == 0)
-            for (auto process : running)
-                core.system.processes->end(process);
+        // What runs on without a window would keep the settings open. It may have windows that cannot be seen
+        // from here, so it is asked first.
+        if (passed > Seconds(3) && core.system.desktop->windows_of(running, false) == 0) {
+            if (!asked_itself) {
+                asked_itself = passed;
+                for (auto process : running)
+                    core.system.processes->ask_to_end(process);
+            } else if (passed - *asked_itself > Seconds(10)) {
+                for (auto process : running)
+                    core.system.processes->end(process);
+            }
+        }
         if (passed > Seconds(25))
             break;
     }

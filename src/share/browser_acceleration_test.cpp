@@ -81,11 +81,16 @@ TEST_F(BrowserAccelerationTest, ABrowserThatAsksSomethingIsLeftOpenAndUnchanged)
     EXPECT_EQ(read_file(settings), "{}");
     EXPECT_THAT(pc.processes->ended, testing::IsEmpty());
 
-    // Without a window nobody can answer: such processes are ended.
+    // Without a window nobody can answer: such processes are asked to end, and then ended.
     pc.desktop->with_window.clear();
     marker = turn_off();
     for (int passed = 0; passed <= 4; ++passed)
         pass(Seconds(1));
+    clock->await_sleepers(1);
+    EXPECT_THAT(pc.processes->asked_to_end, testing::ElementsAre(7, 8));
+    EXPECT_THAT(pc.processes->ended, testing::IsEmpty());
+    pass(Seconds(10));
+    pass(Seconds(1));
     pass(Milliseconds(900));
     EXPECT_TRUE(marker.get());
     EXPECT_THAT(pc.processes->ended, testing::ElementsAre(7, 8));

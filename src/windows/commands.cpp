@@ -40,7 +40,7 @@ void window_show(Core& core)
 
 void notification_style_set(Core& core, std::uint64_t seconds, bool left, std::optional<bool> over_games)
 {
-    core.toasts->style.set({std::clamp<std::uint64_t>(seconds, 3, 30), left, over_games.value_or(true)});
+    core.toasts->keep_style({std::clamp<std::uint64_t>(seconds, 3, 30), left, over_games.value_or(true)});
 }
 
 void notification_test(Core& core, std::string kind)

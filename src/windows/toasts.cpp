@@ -51,11 +51,25 @@ const Toasts::Kind Toasts::kinds[] = {
      .lifetime = [](std::uint64_t seconds) { return seconds + 5; }},
 };
 
+constexpr auto style_file = "notification-style.json";
+
 Toasts::Toasts(Core& core) : core_(core)
 {
+    if (auto kept = from_json<NotificationStyle>(read_file(core.data_folder / style_file).value_or("")))
+        style.set(*kept);
     core.signed_out.listen([this] {
         friend_playing.set(std::nullopt);
         message.set(std::nullopt);
+    });
+}
+
+void Toasts::keep_style(NotificationStyle chosen)
+{
+    if (style.exchange(chosen) == chosen)
+        return;
+    core_.run([this] {
+        std::scoped_lock lock(keeping_style_);
+        (void)replace_file(core_.data_folder / style_file, to_json(style.copy()));
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <atomic>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -19,6 +20,7 @@ struct NotificationStyle {
     std::uint64_t seconds = 6; // how long a note stays
     bool left = false;         // in the left corner
     bool over_games = true;    // also while a game fills the screen
+    RECORD(NotificationStyle, seconds, left, over_games)
 };
 
 class Toasts {
@@ -32,6 +34,9 @@ public:
     void show_call();
     void close_call();
     void show_link(std::string_view device_name);
+
+    // It belongs to the PC and lasts: only the main page tells it, and that may never be opened in a run.
+    void keep_style(NotificationStyle chosen);
 
     // A game fills the screen, and the person wants nothing above it.
     bool blocked() const;
@@ -61,6 +66,7 @@ private:
 
     Core& core_;
     std::array<std::atomic<std::uint64_t>, 5> generations_{}; // which showing of each kind is the present one
+    std::mutex keeping_style_;
     std::atomic<bool> message_waits_ = false;
 };
 

@@ -9,10 +9,6 @@
 
 namespace pexlo {
 
-namespace {
-
-// Where a game's folder really lies, if it is there, since its processes will say so: people move games to
-// other disks and leave a link behind.
 std::optional<PcPath> real_folder(const Drives& drives, const PcPath& folder)
 {
     auto native = is_utf8(folder) ? drives.to_native(folder) : std::nullopt;
@@ -21,8 +17,6 @@ std::optional<PcPath> real_folder(const Drives& drives, const PcPath& folder)
         return std::nullopt;
     auto real = drives.to_windows(*native);
     return real && normalize_dir(*real) != normalize_dir(folder) ? real : folder;
-}
-
 }
 
 std::vector<ScannedGame> scan_installed_games(const Platform& system)

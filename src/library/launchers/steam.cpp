@@ -176,10 +176,16 @@ std::optional<PcPath> steam_install_dir(const Platform& system)
         places.push_back(pc_path(system, *path));
     places.push_back("C:\\Program Files (x86)\\Steam");
     places.push_back("C:\\Program Files\\Steam");
-    for (const auto* native : {".local/share/Steam", ".steam/steam"})
+    for (const auto* native :
+         {".local/share/Steam", ".steam/steam", ".var/app/com.valvesoftware.Steam/.local/share/Steam",
+          "snap/steam/common/.local/share/Steam"})
         places.push_back(system.drives->to_windows(system.folders->home() / native).value_or(""));
-    auto found =
-        std::ranges::find_if(places, [&](const auto& place) { return is_folder(*system.drives, place); });
+    std::erase_if(places, [&](const auto& place) { return !is_folder(*system.drives, place); });
+    // A Steam that was removed leaves its folder behind.
+    auto found = std::ranges::find_if(
+        places, [&](const auto& place) { return is_folder(*system.drives, join(place, "steamapps")); });
+    if (found == places.end())
+        found = places.begin();
     return found == places.end() ? std::nullopt : std::optional(*found);
 }
 

@@ -193,4 +193,16 @@ TEST(Steam, RemembersGamesThatWerePlayedAndAreNoLongerInstalled)
     EXPECT_THAT(owned, ElementsAre("STEAM:10 Old Game", "STEAM:20 Old Demo"));
 }
 
+TEST(Steam, IsFoundInItsSandboxesAndBehindAnEmptyFolder)
+{
+    for (const auto* place :
+         {".var/app/com.valvesoftware.Steam/.local/share/Steam", "snap/steam/common/.local/share/Steam"}) {
+        TestPc pc;
+        pc.folder("C:\\Program Files (x86)\\Steam");
+        auto steam = pc.system.folders->home() / place;
+        std::filesystem::create_directories(steam / "steamapps");
+        EXPECT_EQ(steam_install_dir(pc.system), pc.system.drives->to_windows(steam));
+    }
+}
+
 }

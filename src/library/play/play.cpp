@@ -19,16 +19,16 @@ constexpr Milliseconds same_click = Seconds(4);
 // The game's processes as the tracker last saw them, but for those that are another program by now.
 std::vector<ProcessId> running_processes(Core& core, std::string_view key)
 {
-    SharedGame game;
+    std::vector<SharedGame> copies;
     std::vector<ProcessId> processes;
     {
         auto tracker = core.library->tracker.lock();
-        game = tracker->game(key);
+        copies = tracker->copies_of(key);
         processes = tracker->game_pids(key);
     }
-    if (!game || processes.empty())
+    if (processes.empty())
         return {};
-    ExeIndex only({game});
+    ExeIndex only(std::move(copies), core.system);
     auto running = core.system.processes->list();
     std::erase_if(processes, [&](ProcessId process) {
         auto entry = std::ranges::find(running, process, &ProcessEntry::pid);
@@ -49,7 +49,7 @@ Result<> start_program(Core& core, const ScannedGame& game)
                     "there.");
     auto started = core.system.processes->start(*program, {});
     if (!started && started.error().kind() != Error::Kind::Said)
-        return said("Windows could not start that game.");
+        return said("The system could not start that game.");
     return started;
 }
 
@@ -69,12 +69,13 @@ Result<> start_game(Core& core, const ScannedGame& game)
 {
     // What no launcher lists has its own program only, even when it bears a launcher's number.
     auto stored = core.store->game(game.key());
-    bool found_outside = stored && *stored && (*stored)->found_outside;
+    bool found_outside =
+        stored && *stored && (*stored)->found_outside && !core.library->launcher_lists(game.key());
     auto uri = found_outside ? std::nullopt : launcher_uri(game.source, game.external_id);
     if (!uri)
         return start_program(core, game);
     if (!open_launcher_uri(core.system, *uri))
-        return said("Windows could not start the launcher.");
+        return said("The system could not start the launcher.");
     return {};
 }
 
@@ -116,9 +117,12 @@ Result<> stop_game(Core& core, std::string_view key, bool force)
     if (processes.empty())
         return said("That game is not running.");
     core.library->tracker.lock()->expect_end(key);
-    if (force || core.system.desktop->windows_of(processes, true) == 0)
+    if (force)
         for (auto process : processes)
             core.system.processes->end(process);
+    else if (core.system.desktop->windows_of(processes, true) == 0) // Not every window can be seen from here.
+        for (auto process : processes)
+            core.system.processes->ask_to_end(process);
     return {};
 }
 

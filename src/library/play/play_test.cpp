@@ -109,7 +109,7 @@ TEST_F(PlayTest, RefusesWhatItCannotStart)
     EXPECT_THAT(started, IsEmpty());
 }
 
-TEST_F(PlayTest, AsksWindowsToCloseAndEndsWhatHasNone)
+TEST_F(PlayTest, AsksAGameToCloseAndEndsItOnlyWhenForced)
 {
     auto& processes = *pc.fake.processes;
     EXPECT_EQ(text(stop_game(core, "STEAM:10", false)), "said:That game is not running.");
@@ -123,7 +123,51 @@ TEST_F(PlayTest, AsksWindowsToCloseAndEndsWhatHasNone)
 
     run_game(101, "C:\\G\\Game.exe");
     EXPECT_EQ(text(stop_game(core, "STEAM:10", false)), "");
-    EXPECT_THAT(processes.ended, ElementsAre(100, 101));
+    EXPECT_THAT(processes.asked_to_end, ElementsAre(101));
+    EXPECT_THAT(processes.ended, ElementsAre(100));
+}
+
+TEST_F(PlayTest, AGamePickedAmongOtherThingsIsOnlyItsOwnProgram)
+{
+    auto home = *pc.system.drives->to_windows(pc.system.folders->home());
+    ProcessId next = 100;
+    for (const PcPath& folder : {home, PcPath(parent_folder(home)), join(home, "Apps"), PcPath("Z:\\opt"),
+                                 PcPath("Z:\\tmp"), PcPath("C:\\users\\sam")}) {
+        core.library->tracker.lock()->set_library({{"own", "Own", folder, {"own"}, GameSource::Manual}});
+        pc.fake.processes->running.clear();
+        pc.fake.processes->ended.clear();
+        run_game(++next, join(folder, "editor"));
+        run_game(++next, join(folder, "tools\\compiler"));
+        run_game(++next, join(folder, "own"));
+        EXPECT_EQ(text(stop_game(core, "MANUAL:own", true)), "");
+        EXPECT_THAT(pc.fake.processes->ended, ElementsAre(next)) << folder;
+    }
+}
+
+TEST_F(PlayTest, AGameAddedByHandFollowsItsDiskToANewLetter)
+{
+    std::filesystem::create_directories(pc.root() / "disk" / "Own");
+    auto folder = *pc.system.drives->to_windows(pc.root() / "disk" / "Own");
+    ASSERT_TRUE(core.store->add_outside_game({"own", "Own", folder, {"own"}, GameSource::Manual}, 1));
+    std::filesystem::create_directory_symlink("../disk", pc.root() / "dosdevices" / "e:");
+    std::filesystem::last_write_time(pc.root() / "dosdevices", {}); // the file system's clock is coarse
+    core.library->rescan();
+    run_game(100, "E:\\Own\\own");
+    EXPECT_EQ(text(launch_game(core, "MANUAL:own")), "said:It is running already.");
+}
+
+TEST_F(PlayTest, ASecondCopyIsStoppedAndTheLaunchersIsStarted)
+{
+    std::string steamapps = "C:\\Program Files (x86)\\Steam\\steamapps\\";
+    pc.folder(steamapps + "common\\Fern");
+    pc.file(steamapps + "appmanifest_12.acf",
+            R"("AppState" { "appid" "12" "name" "Fern" "StateFlags" "4" "installdir" "Fern" })");
+    ASSERT_TRUE(core.store->add_outside_game({"12", "Fern", "D:\\Copy", {"fern.exe"}, GameSource::Steam}, 1));
+    core.library->rescan();
+    run_game(100, "D:\\Copy\\fern.exe");
+    EXPECT_EQ(text(stop_game(core, "STEAM:12", true)), "");
+    EXPECT_EQ(text(launch_game(core, "STEAM:12")), "");
+    EXPECT_THAT(pc.fake.opener->opened.copy(), ElementsAre("steam://rungameid/12"));
 }
 
 // The system gives the number of an ended process to the next one that comes.

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "base/text.h"
+#include "platform/pc_files.h"
 #include "platform/pc_path.h"
 #include "platform/processes.h"
 
@@ -93,7 +94,8 @@ std::vector<RunningProgram> running_programs(const Platform& system)
         auto path = processes.image_path(process.pid);
         if (!path || path == own || processes.is_system_program(*path))
             continue;
-        if (auto lower = to_lower(utf8_lossy(*path)); could_be_game(lower))
+        // A program in a sandbox has a path that leads nowhere out here.
+        if (auto lower = to_lower(utf8_lossy(*path)); could_be_game(lower) && is_file(*system.drives, *path))
             paths.try_emplace(std::move(lower), std::move(*path));
     }
 

@@ -27,8 +27,11 @@ TEST(Programs, ThatRunAreOfferedOnceAndWithoutWhatIsNoGame)
          {"C:\\Pexlo\\pexlo.exe", "C:\\Games\\zebra.exe", "C:\\Games\\Apple.exe", "C:\\GAMES\\apple.EXE",
           "C:\\Windows\\notepad.exe", "C:\\Program Files\\Google\\Chrome\\Application\\other.exe",
           "D:\\firefox.exe", "C:\\Program Files\\WindowsApps\\Microsoft.Photos\\photos.exe",
-          "C:\\Steam\\steamwebhelper.exe", "Z:\\opt\\firefox\\firefox"})
+          "C:\\Steam\\steamwebhelper.exe", "Z:\\opt\\firefox\\firefox"}) {
+        ASSERT_TRUE(replace_file(*pc.drives->to_native(path), ""));
         pc.processes->add(next++, path);
+    }
+    pc.processes->add(next++, "Z:\\app\\bin\\sandboxed");
     pc.processes->running.push_back({"protected.exe", next});
 
     std::vector<std::string> shown;

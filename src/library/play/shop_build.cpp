@@ -44,7 +44,7 @@ Result<> start_installed_build(const Platform& system, const InstalledBuild& bui
         return started;
     if (started.error().message() == "missing")
         return said("A file of the game is missing. Repair it from the Store page.");
-    return said("Windows could not start that game.");
+    return said("The system could not start that game.");
 }
 
 }

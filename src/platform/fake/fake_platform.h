@@ -116,6 +116,7 @@ public:
         started.push_back(std::move(line));
         return {};
     }
+    void ask_to_end(ProcessId process) override { asked_to_end.push_back(process); }
     void end(ProcessId process) override
     {
         ended.push_back(process);
@@ -135,7 +136,7 @@ public:
     std::map<ProcessId, PcPath> paths;
     std::map<ProcessId, ProcessId> parents;
     std::vector<std::string> started; // command lines
-    std::vector<ProcessId> ended;
+    std::vector<ProcessId> asked_to_end, ended;
     std::map<ProcessId, bool> raised;
 };
 

@@ -11,7 +11,7 @@ namespace {
 
 // In quotes, as desktop files want it: what the quotes leave special comes after a backslash, and every
 // backslash is doubled because the file's texts have escapes of their own.
-std::string quoted(const std::string& path)
+std::string in_quotes(const std::string& path)
 {
     std::string text = "\"";
     for (char character : path) {
@@ -24,14 +24,35 @@ std::string quoted(const std::string& path)
     return text + '"';
 }
 
+// The next login has another environment: what makes this Pexlo the one that it is goes into the entry.
+std::string own_environment()
+{
+    std::string settings;
+    for (std::string name : {"PEXLO_SERVICE", "PEXLO_SERVICE_CA", "PEXLO_PC", "XDG_DATA_HOME"}) {
+        const char* value = std::getenv(name.c_str());
+        if (!value || !*value)
+            continue;
+        std::error_code ignored;
+        auto text = name == "PEXLO_SERVICE" ? value : std::filesystem::absolute(value, ignored).string();
+        settings += in_quotes(name + "=" + text) + " ";
+    }
+    return settings.empty() ? "" : "env " + settings;
+}
+
+// Whoever only tries the program names a folder that no desktop looks into.
+Path entry_folder(const Path& home)
+{
+    if (const char* own = std::getenv("PEXLO_AUTOSTART"); own && *own)
+        return own;
+    const char* config = std::getenv("XDG_CONFIG_HOME");
+    return (config && *config == '/' ? Path(config) : home / ".config") / "autostart";
+}
+
 // The desktop starts what lies in one folder of the user's settings.
 class LinuxAutostart final : public Autostart {
 public:
-    explicit LinuxAutostart(const Path& home)
+    explicit LinuxAutostart(const Path& home) : file_(entry_folder(home) / "net.pexlo.desktop.desktop")
     {
-        const char* config = std::getenv("XDG_CONFIG_HOME");
-        file_ = (config && *config == '/' ? Path(config) : home / ".config") / "autostart" /
-                "net.pexlo.desktop.desktop";
         // Read at the start: an update puts another file in its place.
         std::error_code error;
         program_ = std::filesystem::read_symlink("/proc/self/exe", error);
@@ -40,13 +61,11 @@ public:
     bool enabled() override { return std::filesystem::exists(file_); }
     Result<> set(bool on) override
     {
-        // Whoever tries the program with a service of their own does not want it, or loses it, at the next
-        // login.
-        if (std::getenv("PEXLO_SERVICE"))
-            return {};
         std::error_code error;
         if (!on) {
             std::filesystem::remove(file_, error);
+            if (error)
+                return said("Pexlo could not take itself out of what starts with the PC.");
             return {};
         }
         return replace_file(file_, "[Desktop Entry]\n"
@@ -54,7 +73,7 @@ public:
                                    "Name=Pexlo\n"
                                    "Icon=net.pexlo.desktop\n"
                                    "Exec=" +
-                                       quoted(program_.string()) + " --background\n");
+                                       own_environment() + in_quotes(program_.string()) + " --background\n");
     }
 
 private:

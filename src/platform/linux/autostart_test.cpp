@@ -11,8 +11,9 @@ namespace pexlo {
 
 TEST(Autostart, TheDesktopStartsThisProgramInTheBackground)
 {
-    unsetenv("XDG_CONFIG_HOME");
-    unsetenv("PEXLO_SERVICE");
+    for (const auto* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "PEXLO_SERVICE", "PEXLO_SERVICE_CA",
+                             "PEXLO_PC", "PEXLO_AUTOSTART"})
+        unsetenv(name);
     TemporaryFolder home;
     auto entry = home / ".config/autostart/net.pexlo.desktop.desktop";
     auto autostart = linux_autostart(home.path());
@@ -23,8 +24,9 @@ TEST(Autostart, TheDesktopStartsThisProgramInTheBackground)
                 testing::Optional(testing::HasSubstr("\nExec=\"" + program + "\" --background\n")));
 
     setenv("PEXLO_SERVICE", "https://localhost:8443", 1);
-    ASSERT_TRUE(autostart->set(false));
-    EXPECT_TRUE(autostart->enabled()) << "trying the program leaves the real one alone";
+    ASSERT_TRUE(autostart->set(true));
+    EXPECT_THAT(read_file(entry), testing::Optional(testing::HasSubstr(
+                                      "\nExec=env \"PEXLO_SERVICE=https://localhost:8443\" \"" + program)));
     unsetenv("PEXLO_SERVICE");
     ASSERT_TRUE(autostart->set(false));
     EXPECT_FALSE(std::filesystem::exists(entry));

@@ -32,11 +32,28 @@ bool select_in_file_manager(const Path& file)
     return answer;
 }
 
+// xdg-open says nothing useful of an address that no program has claimed: it tries the browser with it. That
+// is right for the web only.
+bool is_claimed(std::string_view url)
+{
+    auto scheme = ascii_lower(url.substr(0, url.find(':')));
+    return scheme == "https" || scheme == "http" || scheme == "mailto" ||
+           GObjectPointer<GAppInfo>(g_app_info_get_default_for_uri_scheme(scheme.c_str()));
+}
+
+Result<> nothing_opens_it()
+{
+    return said("Pexlo found no program here that opens this.");
+}
+
 class LinuxOpener final : public Opener {
 public:
     explicit LinuxOpener(Path home) : home_(std::move(home)) {}
 
-    Result<> open_address(std::string_view url) override { return open(std::string(url)); }
+    Result<> open_address(std::string_view url) override
+    {
+        return is_claimed(url) ? open(std::string(url)) : nothing_opens_it();
+    }
     Result<> open_folder(const Path& folder) override { return open(folder.string()); }
     Result<> show_in_folder(const Path& file) override
     {
@@ -60,7 +77,7 @@ private:
     Result<> open(const std::string& what)
     {
         if (!launch("xdg-open", {what}, home_, {}))
-            return said("Pexlo found no program here that opens this.");
+            return nothing_opens_it();
         return {};
     }
 

@@ -218,12 +218,8 @@ public:
         return launch(*native, arguments, *place, pc_);
     }
 
-    void end(ProcessId process) override
-    {
-        // Numbers from 1 down mean groups of processes, or all of them.
-        if (process > 1 && process <= INT_MAX && process != own())
-            kill(static_cast<pid_t>(process), SIGKILL);
-    }
+    void ask_to_end(ProcessId process) override { send(SIGTERM, process); }
+    void end(ProcessId process) override { send(SIGKILL, process); }
 
     void set_priority(ProcessId process, bool above_normal) override
     {
@@ -253,6 +249,13 @@ private:
         std::uint64_t pass = 0;
         std::size_t others = 0; // that run and are not common
     };
+
+    void send(int signal, ProcessId process) const
+    {
+        // Numbers from 1 down mean groups of processes, or all of them.
+        if (process > 1 && process <= INT_MAX && process != own())
+            kill(static_cast<pid_t>(process), signal);
+    }
 
     static bool is_due(const Known& one, ProcessId process, const KnownProcesses& known)
     {

@@ -25,8 +25,7 @@ std::shared_ptr<Input> linux_input();
 std::shared_ptr<Clipboard> linux_clipboard();
 std::shared_ptr<Accessibility> linux_accessibility();
 std::shared_ptr<Screens> linux_screens();
-// One for each data folder. `runtime` is this user's alone.
-std::shared_ptr<SingleInstance> linux_single_instance(const Path& runtime, const Path& data);
+std::shared_ptr<SingleInstance> linux_single_instance(const Path& data);
 std::shared_ptr<LocalSockets> linux_local_sockets(const Path& runtime);
 std::shared_ptr<Opener> linux_opener(const Path& home);
 std::shared_ptr<Autostart> linux_autostart(const Path& home);

@@ -28,22 +28,25 @@ void give_up_after(int connection, int seconds)
     setsockopt(connection, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
 }
 
-// A lock that ends with its holder, and a socket beside it, in a folder of this user alone.
+constexpr auto lock_name = "running.lock", socket_name = "running.socket";
+
+// A lock that ends with its holder, and a socket beside it. Both lie with the data that they guard: every
+// start finds them there, whatever its environment.
 class LinuxSingleInstance final : public SingleInstance {
 public:
-    LinuxSingleInstance(const Path& runtime, const Path& data)
-        : name_(fmt::format("net.pexlo.desktop-{:016x}", std::hash<std::string>()(data.string())))
-        , folder_(open_socket_folder(runtime))
-    {}
+    explicit LinuxSingleInstance(Path data) : data_(std::move(data)) {}
     ~LinuxSingleInstance() override { stop_listening(); }
 
-    bool claim(const std::vector<std::string>& arguments) override
+    Result<bool> claim(const std::vector<std::string>& arguments) override
     {
-        lock_ = Descriptor(openat(folder_, (name_ + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-        if (lock_ < 0) {
-            log_warning("Pexlo could not start: its lock file cannot be written: {}", std::strerror(errno));
-            return false;
-        }
+        std::error_code not_made;
+        std::filesystem::create_directories(data_, not_made);
+        if (not_made)
+            return no_lock(not_made.value());
+        if (folder_ = Descriptor(open(data_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)); folder_ < 0)
+            return no_lock(errno);
+        if (lock_ = Descriptor(openat(folder_, lock_name, O_RDWR | O_CREAT | O_CLOEXEC, 0600)); lock_ < 0)
+            return no_lock(errno);
         // The other program may be just starting or just ending.
         constexpr Seconds patience(15);
         auto begun = clock_.uptime();
@@ -52,11 +55,12 @@ public:
                 open_socket();
                 return true;
             }
+            if (errno != EWOULDBLOCK)
+                return no_lock(errno);
             if (hand_over(arguments))
                 return false;
         } while (clock_.wait(Milliseconds(50)) && clock_.uptime() - begun < patience);
-        log_warning("Pexlo is running already and does not answer.");
-        return false;
+        return said("Pexlo is running already and does not answer.");
     }
 
     void listen(std::function<bool(std::vector<std::string>)> on_later_start) override
@@ -87,18 +91,22 @@ public:
         shutdown(socket_, SHUT_RDWR); // ends the waiting for a connection
         if (listener_.joinable())
             listener_.join();
-        unlinkat(folder_, socket_name().c_str(), 0);
+        unlinkat(folder_, socket_name, 0);
         socket_ = Descriptor();
     }
 
 private:
-    std::string socket_name() const { return name_ + ".socket"; }
+    std::unexpected<Error> no_lock(int reason) const
+    {
+        return said(
+            fmt::format("Pexlo could not take its lock in {}: {}.", data_.string(), std::strerror(reason)));
+    }
 
-    sockaddr_un address() const { return socket_address(folder_, socket_name()); }
+    sockaddr_un address() const { return socket_address(folder_, socket_name); }
 
     void open_socket()
     {
-        unlinkat(folder_, socket_name().c_str(), 0); // of a program that ended without a word
+        unlinkat(folder_, socket_name, 0); // of a program that ended without a word
         socket_ = Descriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
         auto address = this->address();
         if (bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
@@ -143,16 +151,16 @@ private:
     }
 
     SystemClock clock_;
-    std::string name_;
+    Path data_;
     Descriptor folder_, lock_, socket_;
     std::jthread listener_;
 };
 
 }
 
-std::shared_ptr<SingleInstance> linux_single_instance(const Path& runtime, const Path& data)
+std::shared_ptr<SingleInstance> linux_single_instance(const Path& data)
 {
-    return std::make_shared<LinuxSingleInstance>(runtime, data);
+    return std::make_shared<LinuxSingleInstance>(data);
 }
 
 }

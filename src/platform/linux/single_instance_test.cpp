@@ -13,13 +13,13 @@ TEST(SingleInstance, LaterStartsReachTheFirstOneUntilItEnds)
 {
     TemporaryFolder folder;
     // Longer than a socket's address may be.
-    auto runtime = folder / std::string(150, 'r');
-    auto first = linux_single_instance(runtime, "/data");
-    ASSERT_TRUE(first->claim({}));
+    auto data = folder / std::string(150, 'r');
+    auto first = linux_single_instance(data);
+    ASSERT_TRUE(first->claim({}).value());
 
     // One comes before anybody listens, and waits.
-    auto early = std::async(std::launch::async,
-                            [&] { return linux_single_instance(runtime, "/data")->claim({"early"}); });
+    auto early =
+        std::async(std::launch::async, [&] { return linux_single_instance(data)->claim({"early"}).value(); });
     std::promise<std::vector<std::string>> heard[2];
     int count = 0;
     std::promise<void> refused;
@@ -32,18 +32,28 @@ TEST(SingleInstance, LaterStartsReachTheFirstOneUntilItEnds)
     });
     EXPECT_FALSE(early.get());
     EXPECT_THAT(heard[0].get_future().get(), testing::ElementsAre("early"));
-    EXPECT_FALSE(linux_single_instance(runtime, "/data")->claim({"pexlo", "", "pexlo://server/abc"}));
+    EXPECT_FALSE(linux_single_instance(data)->claim({"pexlo", "", "pexlo://server/abc"}).value());
     EXPECT_THAT(heard[1].get_future().get(), testing::ElementsAre("pexlo", "", "pexlo://server/abc"));
 
-    EXPECT_TRUE(linux_single_instance(runtime, "/other")->claim({})) << "it has nothing to do with this one";
+    EXPECT_TRUE(linux_single_instance(folder / "other")->claim({}).value())
+        << "it has nothing to do with this one";
 
     // One that comes while the first is ending is the next first one.
-    auto next = linux_single_instance(runtime, "/data");
-    auto claimed = std::async(std::launch::async, [&] { return next->claim({}); });
+    auto next = linux_single_instance(data);
+    auto claimed = std::async(std::launch::async, [&] { return next->claim({}).value(); });
     refused.get_future().wait();
     first->stop_listening();
     first.reset();
     EXPECT_TRUE(claimed.get());
+}
+
+TEST(SingleInstance, SaysWhyThereIsNoLock)
+{
+    TemporaryFolder folder;
+    ASSERT_TRUE(replace_file(folder / "file", ""));
+    auto claimed = linux_single_instance(folder / "file" / "data")->claim({});
+    ASSERT_FALSE(claimed);
+    EXPECT_THAT(claimed.error().message(), testing::HasSubstr("Not a directory"));
 }
 
 }

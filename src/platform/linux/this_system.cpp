@@ -29,7 +29,7 @@ Platform this_system()
     system.accessibility = linux_accessibility();
     system.autostart = linux_autostart(system.folders->home());
     system.browsers = linux_browsers(system.folders->home());
-    system.single_instance = linux_single_instance(system.folders->runtime(), system.folders->data());
+    system.single_instance = linux_single_instance(system.folders->data());
     return system;
 }
 

@@ -3,6 +3,7 @@
 #include <QSslCertificate>
 #include <QSslError>
 #include <QWebEngineCertificateError>
+#include <QWebEngineNewWindowRequest>
 
 #include "shell/qt/qt_text.h"
 #include "shell/qt/schemes.h"
@@ -19,25 +20,6 @@ bool is_trusted(const QWebEngineCertificateError& error, const std::string& host
            error.type() == QWebEngineCertificateError::CertificateAuthorityInvalid &&
            QSslCertificate::verify(error.certificateChain(), error.url().host()).isEmpty();
 }
-
-// A page for one question: the engine tells where a link with a target leads only through a new page.
-class Passing final : public QWebEnginePage {
-public:
-    Passing(QWebEnginePage& opener, std::function<void(const QUrl&)> open)
-        : QWebEnginePage(opener.profile(), &opener), open_(std::move(open))
-    {}
-
-protected:
-    bool acceptNavigationRequest(const QUrl& url, NavigationType, bool) override
-    {
-        open_(url);
-        deleteLater();
-        return false;
-    }
-
-private:
-    std::function<void(const QUrl&)> open_;
-};
 
 }
 
@@ -58,6 +40,11 @@ Page::Page(const WindowContext& context, std::function<bool(std::string_view)> m
                                      captures && is_own_page(origin) ? PermissionGrantedByUser
                                                                      : PermissionDeniedByUser);
             });
+    // Any frame of somebody else's page may ask for a window, at any time.
+    connect(this, &QWebEnginePage::newWindowRequested, this, [this](QWebEngineNewWindowRequest& request) {
+        if (request.isUserInitiated() || is_own_page(url()))
+            open_outside(request.requestedUrl());
+    });
     connect(this, &QWebEnginePage::certificateError, this, [this](QWebEngineCertificateError error) {
         if (is_trusted(error, context_.trusted_host))
             error.acceptCertificate();
@@ -74,11 +61,6 @@ bool Page::acceptNavigationRequest(const QUrl& url, NavigationType, bool main_fr
         return true;
     open_outside(url);
     return false;
-}
-
-QWebEnginePage* Page::createWindow(WebWindowType)
-{
-    return new Passing(*this, [this](const QUrl& url) { open_outside(url); });
 }
 
 // What other people's pages say may hold addresses with sign-in codes: it does not reach the system's log.

@@ -181,7 +181,8 @@ void QtShell::set_tray(Tray tray)
                 tray_menu_->addSeparator();
                 continue;
             }
-            auto* action = tray_menu_->addAction(qt_text(item.text));
+            // A single "&" would mark the next letter as the item's key.
+            auto* action = tray_menu_->addAction(qt_text(item.text).replace("&", "&&"));
             action->setEnabled(item.enabled);
             QObject::connect(action, &QAction::triggered, action,
                              [chosen = tray.on_item, id = item.id] { chosen(id); });

@@ -1,7 +1,9 @@
 #include "shell/qt/qt_window.h"
 
 #include <QApplication>
+#include <QCursor>
 #include <QScreen>
+#include <QTimer>
 #include <QWebEnginePage>
 #include <QWebEngineView>
 #include <QWindow>
@@ -41,6 +43,20 @@ Qt::Edges edges_of(ResizeEdge edge)
 QSize qt_size(Size size)
 {
     return QSizeF(size.width, size.height).toSize();
+}
+
+// A window that no window manager knows has to move itself, until the button is let go.
+void follow_pointer(QWidget& window)
+{
+    auto* following = new QTimer(&window);
+    QObject::connect(following, &QTimer::timeout, &window,
+                     [&window, following, hold = QCursor::pos() - window.pos()] {
+                         if (QApplication::mouseButtons().testFlag(Qt::LeftButton))
+                             window.move(QCursor::pos() - hold);
+                         else
+                             following->deleteLater();
+                     });
+    following->start(8);
 }
 
 Rect rect_of(const QRect& area)
@@ -168,7 +184,9 @@ void QtWindow::ask_for_attention()
 void QtWindow::start_dragging()
 {
     with_frame([](WindowFrame& frame) {
-        if (frame.windowHandle())
+        if (frame.windowFlags().testFlag(Qt::X11BypassWindowManagerHint))
+            follow_pointer(frame);
+        else if (frame.windowHandle())
             frame.windowHandle()->startSystemMove();
     });
 }
