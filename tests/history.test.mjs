@@ -1,0 +1,67 @@
+// Whose the history on a PC is: it stays through other services, other data folders and a lost token, and goes with
+// another person.
+
+import assert from "node:assert/strict";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+
+import { startService } from "../service/service.mjs";
+import { openDesk, start, until } from "./driver.mjs";
+
+const data = mkdtempSync(join(tmpdir(), "pexlo-history-"));
+let desk, service, pexlo, main;
+
+before(async () => {
+    [desk, service] = await Promise.all([openDesk({ keyring: true }), startService()]);
+});
+after(async () => {
+    await pexlo?.stop();
+    await Promise.all([desk?.close(), service?.stop()]);
+    rmSync(data, { recursive: true, force: true });
+});
+
+async function restart(changes = {}) {
+    await pexlo?.stop();
+    pexlo = await start({ desk, service, data, ...changes });
+    main = await pexlo.window("main");
+}
+async function signIn(as) {
+    await main.see("valid for");
+    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
+    await service.peer.approve({ code, as });
+    await signedIn(as);
+}
+const signedIn = (name) => until(async () => (await main.invoke("app_state")).profile?.username === name, `${name}'s account`);
+const games = async () => (await main.invoke("library_local")).map(({ name }) => name);
+
+test("another service and another data folder leave a sign-in alone", async (t) => {
+    await restart();
+    await signIn("mira");
+    await main.invoke("game_add_manual", { path: `Z:${process.execPath}`, name: "Own" });
+
+    const other = await startService();
+    t.after(() => other.stop());
+    await restart({ service: other });
+    await main.see("valid for");
+    await restart({ data: undefined });
+    await signIn("kora");
+
+    await restart();
+    await signedIn("mira");
+    assert.deepEqual(await games(), ["Own"]);
+});
+
+test("without the token, the history waits for its own account and for no other", async () => {
+    const withoutKeyring = { env: { DBUS_SESSION_BUS_ADDRESS: "disabled:" } };
+    await restart(withoutKeyring);
+    await signIn("mira");
+    assert.deepEqual(await games(), ["Own"]);
+
+    await pexlo.stop();
+    rmSync(join(data, "data/net.pexlo.desktop/secrets.json"));
+    await restart(withoutKeyring);
+    await signIn("kora");
+    assert.deepEqual(await games(), []);
+});
