@@ -12,11 +12,13 @@ function(add_precompiled name library)
   add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
   target_link_libraries(${name} PRIVATE ${library})
   target_precompile_headers(${name} PRIVATE ${ARGN})
-  # The compiler's output differs from run to run. The compiler cache goes by this file in its place, so that all
-  # checkouts still share what they compile.
-  file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx.gch.sum
+  # The result holds this checkout's paths and is not for sharing. The compiler cache goes by the ".sum" in its place,
+  # so that all checkouts still share what they compile with it.
+  set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "")
+  file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx${CMAKE_PCH_EXTENSION}.sum
        CONTENT "${ARGN} ${fmt_VERSION} ${nlohmann_json_VERSION} ${GTest_VERSION} ${CMAKE_CXX_COMPILER_VERSION}\n")
 endfunction()
 
 add_precompiled(precompiled fmt::fmt ${common_headers})
 add_precompiled(precompiled_test "fmt::fmt;GTest::gmock" ${common_headers} <gmock/gmock.h>)
+target_compile_options(precompiled_test PRIVATE -O0)

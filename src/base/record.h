@@ -431,7 +431,7 @@ std::string to_json(const T& value, JsonWriter::Layout layout)
 // For a record whose reading errors cite another name than its own.
 // clang-format off
 #define RECORD_CITED(Type, cited, ...)                                                                       \
-    friend bool operator==(const Type&, const Type&) = default;                                              \
+    [[maybe_unused]] friend bool operator==(const Type&, const Type&) = default;                                              \
     static const ::pexlo::RecordType& record_type()                                                          \
     {                                                                                                        \
         using Self = Type;                                                                                   \

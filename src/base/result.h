@@ -48,6 +48,13 @@ std::unexpected<Error> offline();
 std::unexpected<Error> unpaired();
 std::unexpected<Error> word(std::string_view text);
 
+// For TRY, whose value may be ignored: the library's own operator forbids that.
+template <class Succeeded>
+constexpr decltype(auto) take_value(Succeeded& result)
+{
+    return *std::move(result);
+}
+
 }
 
 // The value of a Result, or out of the function with its Error.
@@ -56,5 +63,5 @@ std::unexpected<Error> word(std::string_view text);
         auto&& try_result_ = (expression);                                                                   \
         if (!try_result_) [[unlikely]]                                                                       \
             return std::unexpected(std::move(try_result_).error());                                          \
-        *std::move(try_result_);                                                                             \
+        ::pexlo::take_value(try_result_);                                                                    \
     })
