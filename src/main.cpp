@@ -36,7 +36,7 @@ constexpr auto version = "0.36.2";
 // {}: the digests of the page's scripts.
 constexpr auto content_policy =
     "default-src 'self'; base-uri 'none'; font-src 'self'; form-action 'none'; object-src 'none'; "
-    "frame-src 'none'; connect-src ipc: http://ipc.localhost; "
+    "frame-src 'none'; connect-src 'self' ipc: http://ipc.localhost; "
     "img-src 'self' data: https: "
     "http://pexlo-clip.localhost pexlo-clip: http://pexlo-cfile.localhost pexlo-cfile:; "
     "media-src 'self' data: "

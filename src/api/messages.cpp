@@ -31,21 +31,24 @@ Result<ChatFile> api_message_file_upload(ApiClient& api, std::string name, bool 
 }
 
 Result<ChatMessage> api_call_record(ApiClient& api, const std::string& to, const std::string& outcome,
-                                    std::int64_t seconds, const std::string& ref)
+                                    std::int64_t seconds, const std::string& ref, bool keep_session)
 {
     return api.fetch<ChatMessage>(
         {.method = "POST",
          .path = "/app/calls/record",
-         .body = {{"outcome", outcome}, {"ref", ref}, {"seconds", seconds}, {"to", to}}});
+         .body = {{"outcome", outcome}, {"ref", ref}, {"seconds", seconds}, {"to", to}},
+         .keep_session = keep_session});
 }
 
 Result<> api_call_signal(ApiClient& api, const std::string& to, const std::string& call_id,
-                         const std::string& kind, const std::optional<std::string>& payload)
+                         const std::string& kind, const std::optional<std::string>& payload,
+                         bool keep_session)
 {
     json body = {{"callId", call_id}, {"kind", kind}, {"payload", nullptr}, {"to", to}};
     if (payload)
         body["payload"] = *payload;
-    return api.send({.method = "POST", .path = "/app/calls/signal", .body = body, .keep_session = true});
+    return api.send(
+        {.method = "POST", .path = "/app/calls/signal", .body = body, .keep_session = keep_session});
 }
 
 Result<FriendsActivity> api_friends_activity(ApiClient& api, bool keep_session)

@@ -20,9 +20,10 @@ Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& mess
 Result<ChatFile> api_message_file_upload(ApiClient& api, std::string name, bool sealed, std::string content);
 
 Result<ChatMessage> api_call_record(ApiClient& api, const std::string& to, const std::string& outcome,
-                                    std::int64_t seconds, const std::string& ref);
+                                    std::int64_t seconds, const std::string& ref, bool keep_session = false);
 Result<> api_call_signal(ApiClient& api, const std::string& to, const std::string& call_id,
-                         const std::string& kind, const std::optional<std::string>& payload);
+                         const std::string& kind, const std::optional<std::string>& payload,
+                         bool keep_session = false);
 
 Result<FriendsActivity> api_friends_activity(ApiClient& api, bool keep_session = false);
 // `username` was validated; the lists are "profile", "overview", "games/common" and "activity".

@@ -3,12 +3,14 @@
 #include "api/client.h"
 #include "app/commands.h"
 #include "app/settings.h"
+#include "calls/calls.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
 #include "e2e/e2e.h"
 #include "files/picked_files.h"
 #include "library/library.h"
 #include "modules/modules.h"
+#include "overlay/overlay.h"
 #include "share/share.h"
 #include "social/social.h"
 #include "store/store.h"
@@ -39,6 +41,8 @@ constexpr Feature features[] = {
     {.make = make_e2e, .add_commands = add_e2e_commands},
     {make_connection, begin_connection, add_connection_commands},
     {.add_commands = add_social_commands},
+    {make_calls, begin_calls, add_call_commands},
+    {make_overlay, begin_overlay, add_overlay_commands},
     {make_share, begin_share},
 };
 

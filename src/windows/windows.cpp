@@ -21,11 +21,10 @@ void bring_to_front(Window& window)
     window.focus();
 }
 
-// Windows that a person works in: main, chats and calls. The note about an incoming call is none.
+// Windows that a person works in: main, chats and calls.
 bool is_workplace(std::string_view label)
 {
-    return label != "call-toast" &&
-           (label == "main" || label.starts_with("chat-") || label.starts_with("call-"));
+    return label == "main" || label.starts_with("chat-") || is_call_window(label);
 }
 
 }
@@ -67,10 +66,8 @@ Result<> Windows::open_call(std::string_view username, std::string_view name, st
     TRY(validate_username(username));
     if (start != "answer" && start != "voice" && start != "share")
         return rejected(400);
-    if (username == "toast") // nobody's name: the note about an incoming call is "call-toast"
-        return rejected(400);
     Size size{880, 560};
-    TRY(open({.label = "call-" + std::string(username),
+    TRY(open({.label = call_window_label(username),
               .page = "index.html?window=call&u=" + std::string(username) + "&start=" + std::string(start),
               .title = std::string(name) + " - Pexlo call",
               .size = size,
@@ -258,6 +255,16 @@ void make_windows(Core& core)
     core.toasts = std::make_shared<Toasts>(core);
     core.app->playing_changed.listen([&core] { refresh_tray(core); });
     core.signed_out.listen([&core] { core.app->rate_prompt.set(std::nullopt); });
+}
+
+std::string call_window_label(std::string_view username)
+{
+    return username == "toast" ? "call-with-toast" : "call-" + std::string(username);
+}
+
+bool is_call_window(std::string_view label)
+{
+    return label.starts_with("call-") && label != "call-toast";
 }
 
 Result<> require_main_window(const WindowPtr& window)

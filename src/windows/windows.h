@@ -64,6 +64,10 @@ private:
 
 void make_windows(Core& core); // the notes and the tray too
 
+// "call-kora". The note about an incoming call, "call-toast", is nobody's window, whatever they are called.
+std::string call_window_label(std::string_view username);
+bool is_call_window(std::string_view label);
+
 // How the commands begin that only the main window's page may call; rejected(403) for any other.
 Result<> require_main_window(const WindowPtr& window);
 

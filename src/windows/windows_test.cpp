@@ -69,7 +69,6 @@ TEST_F(WindowsTest, ChatsAndCallsOpenOnceForEachPerson)
     for (auto name : {"Ann", "ab", "../x", "a&start=share"})
         EXPECT_EQ(core.windows->open_chat(name, "").error().text(), "rejected:400") << name;
     EXPECT_EQ(core.windows->open_call("ann", "Ann", "video").error().text(), "rejected:400");
-    EXPECT_EQ(core.windows->open_call("toast", "", "voice").error().text(), "rejected:400");
 }
 
 TEST(Places, ThePickerStandsBesideItsFieldAndWhollyOnTheScreen)

@@ -13,7 +13,7 @@ const DIST = process.env.DIST ?? fileURLToPath(new URL("../dist", import.meta.ur
 const MODULES = fileURLToPath(new URL("../../service/modules", import.meta.url));
 const POLICY = [
     "default-src 'self'",
-    "connect-src ipc: http://ipc.localhost",
+    "connect-src 'self' ipc: http://ipc.localhost",
     "font-src 'self'",
     "img-src 'self' data: https:",
     "media-src 'self'",

@@ -201,6 +201,8 @@ public:
 
     void handle(const xcb_generic_event_t& event)
     {
+        while (Owned<xcb_generic_event_t>(xcb_poll_for_event(grabber_.connection())))
+            ; // what the grabs have kept from others
         if (event.response_type == XCB_MAPPING_NOTIFY)
             return follow_layout();
         const auto& raw = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(event);
@@ -228,8 +230,9 @@ private:
         if (wanted.code == XCB_GRAB_ANY)
             return false;
         bool all = std::ranges::all_of(wanted.masks, [&](auto mask) {
-            return happened(xcb_grab_key_checked(connection(), false, screen().root, mask, wanted.code,
-                                                 XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC));
+            return grabber_.happened(xcb_grab_key_checked(grabber_.connection(), false, screen().root, mask,
+                                                          wanted.code, XCB_GRAB_MODE_ASYNC,
+                                                          XCB_GRAB_MODE_ASYNC));
         });
         if (!all)
             ungrab(wanted);
@@ -239,7 +242,7 @@ private:
     void ungrab(const Grab& grab)
     {
         for (auto mask : grab.masks)
-            happened(xcb_ungrab_key_checked(connection(), grab.code, screen().root, mask));
+            grabber_.happened(xcb_ungrab_key_checked(grabber_.connection(), grab.code, screen().root, mask));
     }
 
     void follow()
@@ -283,6 +286,8 @@ private:
         }
     }
 
+    // While its grab is in force, a connection gets no raw events: it would never learn of the release.
+    XServer grabber_;
     bool usable_ = false, following_ = false;
     Layout layout_;
     Keys down_;

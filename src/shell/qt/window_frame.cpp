@@ -32,11 +32,10 @@ Qt::WindowFlags window_flags(const WindowOptions& options)
     flags.setFlag(Qt::FramelessWindowHint, !options.frame);
     flags.setFlag(Qt::NoDropShadowWindowHint, !options.shadow);
     flags.setFlag(Qt::WindowStaysOnTopHint, options.on_top);
-    if (!options.focusable) {
-        flags |= Qt::WindowDoesNotAcceptFocus;
-        // Window managers put even topmost windows below a full-screen game, unless they do not manage them.
-        flags.setFlag(Qt::X11BypassWindowManagerHint, options.on_top);
-    }
+    flags.setFlag(Qt::WindowDoesNotAcceptFocus, !options.focusable);
+    // Window managers put even topmost windows below a full-screen game, unless they do not manage them.
+    flags.setFlag(Qt::X11BypassWindowManagerHint,
+                  options.on_top && (!options.focusable || options.transparent));
     return flags;
 }
 
@@ -47,6 +46,11 @@ constexpr auto clear_from_the_start = R"js(
     clear.replaceSync("html, body { background: transparent !important }");
     document.adoptedStyleSheets = [clear];
 }
+)js";
+
+// Tells the page's styles that what is half clear would be mixed with black.
+constexpr auto nothing_shines_through = R"js(
+document.adoptedStyleSheets[0].insertRule(":root { --see-through: 0 }");
 )js";
 
 QSize qt_size(Size size)
@@ -87,6 +91,8 @@ WindowFrame::WindowFrame(const WindowContext& context, WindowOptions options,
     create();
     connect(windowHandle(), &QWindow::screenChanged, this,
             [this] { report(WindowEvent::Kind::ScaleChanged); });
+    if (options_.focusable && windowFlags().testFlag(Qt::X11BypassWindowManagerHint))
+        windowHandle()->installEventFilter(this);
     cuts_clear_areas_ = options_.transparent && !compositor_runs();
     if (cuts_clear_areas_)
         cut_window(winId(), {});
@@ -138,9 +144,10 @@ void WindowFrame::load_page()
     auto* channel = new QWebChannel(page);
     channel->registerObject("native", bridge.get());
     page->setWebChannel(channel);
-    page->scripts().insert(
-        PageBridge::script(options_.label, context_.page_facts,
-                           (options_.transparent ? clear_from_the_start : "") + options_.first_script));
+    page->scripts().insert(PageBridge::script(options_.label, context_.page_facts,
+                                              std::string(options_.transparent ? clear_from_the_start : "") +
+                                                  (cuts_clear_areas_ ? nothing_shines_through : "") +
+                                                  options_.first_script));
     page->load(QUrl(QString(page_origin) + "/" + qt_text(options_.page)));
 }
 
@@ -212,6 +219,14 @@ bool WindowFrame::event(QEvent* event)
             cut_clear_areas();
         });
     return QWidget::event(event);
+}
+
+// No window manager gives the keyboard to a window that it does not manage.
+bool WindowFrame::eventFilter(QObject*, QEvent* event)
+{
+    if (event->type() == QEvent::MouseButtonPress && !isActiveWindow())
+        activateWindow();
+    return false;
 }
 
 void WindowFrame::cut_clear_areas()

@@ -1,13 +1,24 @@
-import type { CallSignal, ChatMessage, EpicImportStatus, LinkFlow, LinkHostStatus, PickedFile, SetupProgress } from "./records";
+import type {
+    CallSignal,
+    ChatMessage,
+    EpicImportStatus,
+    LinkFlow,
+    LinkHostStatus,
+    OverlaySettings,
+    PickedFile,
+    SetupProgress,
+    VoiceShown,
+} from "./records";
 
 /** The events that the native side sends to pages, with what each carries. */
 export interface Events {
     "app:changed": null;
-    "call:accepted": unknown;
+    "call:accepted": string;
     "call:active": { username: string; active: boolean };
-    "call:declined": unknown;
-    "call:ringing-ended": unknown;
+    "call:declined": string;
+    "call:ringing-ended": string;
     "call:signal": CallSignal;
+    "call:wanted": string;
     "chat:drag": boolean;
     "chat:dropped": PickedFile[];
     "clip-toast:update": null;
@@ -21,7 +32,7 @@ export interface Events {
     "e2e:changed": null;
     "epic:state": EpicImportStatus;
     "friends:changed": null;
-    keybind: unknown;
+    keybind: string;
     "library:changed": null;
     "link:asked": LinkFlow;
     "link:changed": LinkFlow;
@@ -35,12 +46,10 @@ export interface Events {
     "module:seen": boolean;
     "modules:changed": null;
     "open:game": null;
-    "overlay:open": unknown;
-    "overlay:settings": unknown;
-    "overlay:voice": unknown;
+    "overlay:open": null;
+    "overlay:settings": OverlaySettings;
+    "overlay:voice": VoiceShown | null;
     "pairing:expired": null;
-    "ptt:down": unknown;
-    "ptt:up": unknown;
     "setup:progress": SetupProgress;
     "share:ended": null;
     "shop:finished": unknown;

@@ -3,17 +3,19 @@
 
 import { computed, shallowReactive } from "vue";
 
-const dialogs = shallowReactive<HTMLElement[]>([]);
+export const openDialogs = shallowReactive<HTMLElement[]>([]);
+// For whoever is not built with the page.
+Object.assign(globalThis, { __pexloDialogs: openDialogs });
 
-export const topLayer = computed(() => dialogs.at(-1) ?? document.body);
+export const topLayer = computed(() => openDialogs.at(-1) ?? document.body);
 
 export function raise(dialog: HTMLElement) {
-    dialogs.push(dialog);
+    openDialogs.push(dialog);
 }
 
 export function lower(dialog: HTMLElement) {
-    const at = dialogs.indexOf(dialog);
-    if (at >= 0) dialogs.splice(at, 1);
+    const at = openDialogs.indexOf(dialog);
+    if (at >= 0) openDialogs.splice(at, 1);
 }
 
 export type Side = "below" | "above" | "right" | "left";

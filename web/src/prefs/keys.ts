@@ -101,13 +101,17 @@ const OWN_NAME =
 /** "Ctrl+Shift+F5"; null for a modifier alone and for keys that have no name. */
 export function keyName({
     code,
+    key: written = "",
     ctrlKey,
     altKey,
     shiftKey,
     metaKey,
-}: Pick<KeyboardEvent, "code" | "ctrlKey" | "altKey" | "shiftKey" | "metaKey">) {
+}: Pick<KeyboardEvent, "code" | "ctrlKey" | "altKey" | "shiftKey" | "metaKey"> & { key?: string }) {
+    // A letter is named for what it writes, wherever the layout puts it; all other keys for their place.
     const key =
-        code.match(/^(?:Key|Digit)(.)$/)?.[1] ?? (Object.hasOwn(NAMED, code) ? NAMED[code] : OWN_NAME.test(code) ? code : null);
+        written.match(/^[a-z]$/i)?.[0].toUpperCase() ??
+        code.match(/^(?:Key|Digit)(.)$/)?.[1] ??
+        (Object.hasOwn(NAMED, code) ? NAMED[code] : OWN_NAME.test(code) ? code : null);
     if (!key) return null;
     return [ctrlKey && "Ctrl", altKey && "Alt", shiftKey && "Shift", metaKey && "Win", key].filter(Boolean).join("+");
 }

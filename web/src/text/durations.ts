@@ -51,3 +51,10 @@ export function sessionAge(start: string | number | Date, now = Date.now()) {
     const minutes = Math.max(0, Math.round((now - new Date(start).getTime()) / MINUTE));
     return minutes < 1 ? "just started" : playtime(minutes);
 }
+
+/** "0:07", "12:05", "1:02:05". */
+export function runningTime(seconds: number) {
+    const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
+    const twoDigits = (count: number) => String(count).padStart(2, "0");
+    return `${hours ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(Math.floor(seconds) % 60)}`;
+}

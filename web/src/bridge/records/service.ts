@@ -141,6 +141,7 @@ export interface ServiceAnswers {
     account_devices: AccountDevice[];
     account_sessions: AccountSession[];
     account_libraries: AccountLibraries;
+    call_ice: Pick<RTCConfiguration, "iceServers" | "iceTransportPolicy">;
     notifications_list: NotificationPage;
     notifications_unread: { unread: number };
     person_page: PersonPage;

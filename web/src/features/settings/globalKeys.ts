@@ -19,6 +19,7 @@ async function register() {
     try {
         const taken = await invoke("keybinds_set", { bindings });
         for (const { action, key, error } of taken as { action: GlobalAction; key: string; error: string | null }[]) {
+            if (!ACTIONS.includes(action)) continue; // the overlay's key belongs to its own settings
             if (error) keyErrors[action] = error;
             else {
                 delete keyErrors[action];

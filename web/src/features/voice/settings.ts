@@ -24,6 +24,12 @@ export const VOICE = {
 
 export type VoiceSettings = Values<typeof VOICE>;
 
+export const NOISE_NAMES: [VoiceSettings["noise"], string][] = [
+    ["off", "As it is"],
+    ["standard", "Less"],
+    ["strong", "Only my voice"],
+];
+
 export const sanitiseVoice = (value: unknown): VoiceSettings => readRecord(VOICE, value);
 
 export const voiceSettings = storedRecord("pexlo.voice", sanitiseVoice);

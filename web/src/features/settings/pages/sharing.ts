@@ -78,7 +78,9 @@ export const screen: SettingsSection[] = [
             screenSettings.toggle("compatible", SCREEN_CHOICES.compatible, {
                 about: "Slower, for graphics cards that show the others a black or broken picture.",
             }),
-            screenSettings.toggle("stats", SCREEN_CHOICES.stats, { about: "Frames, size and rate in a corner of the shared picture." }),
+            screenSettings.toggle("stats", SCREEN_CHOICES.stats, {
+                about: "Frames, size and rate in a corner of the shared picture.",
+            }),
         ],
     },
 ];

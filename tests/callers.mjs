@@ -1,0 +1,111 @@
+// People who call each other: each has a Pexlo, a desk, speakers and a microphone of their own.
+
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+import { openDesk, start, until } from "./driver.mjs";
+
+// A steady tone is what suppressors and gates exist to remove.
+export const plainVoice = { noise: "off", echoCancellation: false, autoGain: false, gate: "manual", gateDb: -50 };
+
+/** With `games` the PC is the sample PC; the other options are the desk's. */
+export async function seat(service, username, { games, ...options } = {}) {
+    const desk = await openDesk({ sound: true, size: "1280x720", ...options });
+    const pc = join(desk.folder, "pc");
+    mkdirSync(pc);
+    if (games) execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [pc]);
+    const pexlo = await start({ service, desk, pc });
+    const main = await pexlo.window("main");
+    await main.see("valid for");
+    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
+    service.peer.approve({ code, as: username });
+    await main.see("Here is what we found");
+    await main.invoke("settings_set", { settings: { onboarded: true } });
+    // What is sent before the first poll is history, and does not ring.
+    await until(() => service.peer.requests("GET A/app/messages/poll").some(({ by }) => by === username), "the first poll");
+
+    const streams = async (kind) => (await desk.run("pactl", ["list", kind])).split(/\n\n/).filter(Boolean);
+    const person = {
+        username,
+        desk,
+        pexlo,
+        main,
+        setVoice: (voice) => main.evaluate((text) => localStorage.setItem("pexlo.voice", text), JSON.stringify(voice)),
+        call: (other) => main.invoke("call_open", { username: other.username, mode: "voice" }),
+        windowWith: (other) => pexlo.window(`call-${other.username}`),
+        answer: async (button = "Answer") => press(await pexlo.window("call-toast"), button),
+        /** Into the microphone, until the desk is closed. */
+        hum: (hertz) =>
+            desk.spawn("ffmpeg", [
+                "-re",
+                "-f",
+                "lavfi",
+                "-i",
+                `sine=${hertz}`,
+                "-f",
+                "pulse",
+                "-buffer_duration",
+                "200",
+                "-device",
+                "room",
+                "hum",
+            ]),
+        hears: (hertz) => until(async () => (await loudness(desk, hertz)) > 0.02, `${username} to hear ${hertz} Hz`),
+        hearsNo: (hertz) => until(async () => (await loudness(desk, hertz)) < 0.001, `${hertz} Hz to end for ${username}`),
+        /** No window of a call, no tone of the program's, no open microphone. */
+        isLeftInPeace: () =>
+            until(
+                async () =>
+                    !(await pexlo.windows()).some((label) => label.startsWith("call-")) &&
+                    !(await streams("sink-inputs")).some((stream) => stream.includes(`process.id = "${pexlo.pid}"`)) &&
+                    !(await streams("source-outputs")).some((stream) => stream.includes("application.process.id")),
+                `${username} to be left in peace`,
+            ),
+        /** Fills the screen; gives its window. */
+        async play(name) {
+            const file = readdirSync(pc, { recursive: true }).find((path) => path.endsWith(`/${name}.exe`));
+            desk.spawn(join(pc, file), ["full"]);
+            await until(async () => (await main.invoke("app_state")).playing, "the game");
+            return until(async () => (await desk.run("xdotool", ["search", "--name", `^${name}$`]).catch(() => "")).trim());
+        },
+        async leave() {
+            await pexlo.stop().finally(desk.close);
+        },
+    };
+    await person.setVoice(plainVoice);
+    return person;
+}
+
+/** A button whose window may be gone before the click has been confirmed. */
+export async function press(window, text) {
+    const button = await window.page.waitForSelector(`button::-p-text(${text})`, { timeout: 0 });
+    await button.evaluate((element) => void setTimeout(() => element.click()));
+}
+
+export async function connect(caller, callee) {
+    await caller.call(callee);
+    await callee.answer();
+    const windows = [await caller.windowWith(callee), await callee.windowWith(caller)];
+    for (const window of windows) await window.see("Voice Connected");
+    return windows;
+}
+
+// How strongly a pitch comes out of the speakers: the most of any fiftieth of a second within the next half.
+async function loudness(desk, hertz) {
+    const [rate, span] = [16_000, 320];
+    const record = `parec -d speakers.monitor --format=s16le --channels=1 --rate=${rate} --latency-msec=20 | head -c ${rate}`;
+    const sound = await desk.run("sh", ["-c", record], { encoding: "buffer" });
+    let most = 0;
+    for (let from = 0; from + span <= sound.length / 2; from += span) {
+        let [along, across] = [0, 0];
+        for (let i = 0; i < span; i++) {
+            const sample = (sound.readInt16LE(2 * (from + i)) / 32768) * Math.sin((Math.PI * i) / span) ** 2;
+            along += sample * Math.cos((2 * Math.PI * hertz * i) / rate);
+            across += sample * Math.sin((2 * Math.PI * hertz * i) / rate);
+        }
+        most = Math.max(most, (4 * Math.hypot(along, across)) / span);
+    }
+    return most;
+}

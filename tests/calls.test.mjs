@@ -1,0 +1,145 @@
+// Two people call each other. What they hear is recorded at their speakers.
+
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+
+import { startService } from "../service/service.mjs";
+import { connect, plainVoice, press, seat } from "./callers.mjs";
+import { until } from "./driver.mjs";
+
+const [RING, RINGBACK, MIRAS, KORAS] = [460, 425, 1500, 2500];
+let service, mira, kora;
+let recordsSeen = 0;
+
+before(async () => {
+    service = await startService();
+    [mira, kora] = await Promise.all([seat(service, "mira"), seat(service, "kora")]);
+    mira.hum(MIRAS);
+    kora.hum(KORAS);
+});
+after(async () => {
+    await Promise.all([mira?.leave(), kora?.leave()]);
+    await service?.stop();
+});
+
+async function recordsAfterwards() {
+    await mira.isLeftInPeace();
+    await kora.isLeftInPeace();
+    const records = service.peer.requests("POST A/app/calls/record").slice(recordsSeen);
+    recordsSeen += records.length;
+    return records.map(({ by, body }) => `${by} ${body.outcome}`);
+}
+
+const sent = (kind) => service.peer.requests("POST A/app/calls/signal").filter(({ body }) => body.kind === kind);
+
+test("it rings, they hear each other, and mute, gate and push-to-talk silence a voice", async () => {
+    await mira.call(kora);
+    await Promise.all([kora.hears(RING), mira.hears(RINGBACK)]);
+    await kora.answer();
+    await Promise.all([kora.hears(MIRAS), mira.hears(KORAS)]);
+    await Promise.all([kora.hearsNo(RING), mira.hearsNo(RINGBACK)]);
+    assert.equal(JSON.parse(sent("offer")[0].body.payload).e, 1, "the offer is signed");
+
+    const [hers, theirs] = [await mira.windowWith(kora), await kora.windowWith(mira)];
+    await press(hers, "Mute");
+    await kora.hearsNo(MIRAS);
+    await theirs.page.waitForSelector("[aria-label=Muted]");
+    await press(hers, "Unmute");
+    await kora.hears(MIRAS);
+
+    await mira.setVoice({ ...plainVoice, gateDb: -5 });
+    await kora.hearsNo(MIRAS);
+    await mira.setVoice({ ...plainVoice, gate: "off" });
+    await kora.hears(MIRAS);
+
+    await mira.main.invoke("keybinds_set", { bindings: [{ action: "ptt", key: "V" }] });
+    await mira.setVoice({ ...plainVoice, pushToTalk: true });
+    await kora.hearsNo(MIRAS);
+    await mira.desk.run("xdotool", ["keydown", "v"]);
+    await kora.hears(MIRAS);
+    await mira.desk.run("xdotool", ["keyup", "v"]);
+    await kora.hearsNo(MIRAS);
+    await mira.setVoice(plainVoice);
+});
+
+test("forged, foreign and senseless signals leave the call alone", async () => {
+    const window = await mira.windowWith(kora);
+    const { callId, payload } = sent("answer")[0].body;
+    await window.evaluate(() => {
+        globalThis.kinds = [];
+        pexloNative.listen("call:signal", ({ kind }) => kinds.push(kind));
+    });
+    const push = (signal) => service.peer.push({ type: "signal", from: "kora", to: "mira", callId, ...signal });
+    push({ kind: "offer", payload: JSON.stringify({ ...JSON.parse(payload), p: '{"type":"offer","sdp":"v=0"}' }) });
+    push({ kind: "hangup", from: "oskar" });
+    push({ kind: "hangup", callId: "another-call" });
+    push({ kind: "candidate", payload: "{" });
+    push({ kind: "state", payload: '{"muted":true}' });
+    await window.page.waitForSelector("[aria-label=Muted]");
+    assert.deepEqual(await window.evaluate("kinds"), ["hangup", "candidate", "state"]);
+    await window.see("Voice Connected");
+    await mira.hears(KORAS);
+});
+
+test("after hanging up, calling back works at once", async () => {
+    await press(await kora.windowWith(mira), "Hang up");
+    await (await kora.windowWith(mira)).see("Call ended");
+    const [hers] = await connect(kora, mira);
+    await mira.hears(KORAS);
+    await hers.invoke("window_control", { action: "close" }).catch(() => {});
+    assert.deepEqual(await recordsAfterwards(), ["mira ended", "kora ended"]);
+});
+
+test("a declined call leaves one record", async () => {
+    await mira.call(kora);
+    await kora.answer("Decline");
+    assert.deepEqual(await recordsAfterwards(), ["kora declined"]);
+});
+
+test("a call that is given up leaves one record, and its invitation does not ring again", async () => {
+    await mira.call(kora);
+    await kora.pexlo.window("call-toast");
+    await press(await mira.windowWith(kora), "Hang up");
+    assert.deepEqual(await recordsAfterwards(), ["mira missed"]);
+    await kora.call(mira);
+    await mira.answer("Decline");
+    assert.deepEqual(await recordsAfterwards(), ["mira declined"]);
+});
+
+test("whoever is being called is busy for the next one", async () => {
+    const { callId } = service.peer.push({ type: "signal", from: "oskar", to: "kora", kind: "invite" });
+    await kora.pexlo.window("call-toast");
+    await mira.call(kora);
+    await until(() => sent("busy").length, "the answer");
+    service.peer.push({ type: "signal", from: "oskar", to: "kora", kind: "cancel", callId });
+    assert.deepEqual(await recordsAfterwards(), ["mira missed"]);
+});
+
+test("the suppressor takes a steady hum out of the microphone", async () => {
+    await mira.setVoice({ ...plainVoice, gate: "off" });
+    const [window] = await connect(mira, kora);
+    await kora.hears(MIRAS);
+    await mira.setVoice({ ...plainVoice, gate: "off", noise: "strong" });
+    await kora.hearsNo(MIRAS);
+    await press(window, "Hang up");
+    assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
+});
+
+test("without the service, a microphone or a sound server the window says so", async () => {
+    async function problem(text) {
+        await mira.call(kora);
+        const window = await mira.windowWith(kora);
+        await window.see(text);
+        await press(window, "Close");
+        await until(async () => !(await mira.pexlo.windows()).includes("call-kora"), "the window to close");
+    }
+    service.peer.script({ on: "POST A/app/calls/signal", cut: true });
+    await problem("Pexlo could not be reached.");
+    await mira.desk.run("pactl", ["unload-module", "module-remap-source"]);
+    await problem("No microphone was found.");
+    await mira.desk.run("sh", ["-c", 'kill "$(cat "$XDG_RUNTIME_DIR/pulse/pid")"']);
+    await problem("microphone");
+    service.peer.push({ type: "signal", from: "oskar", to: "mira", kind: "invite" });
+    await mira.answer("Decline");
+    await until(() => sent("decline").some(({ body }) => body.to === "oskar"), "the answer");
+});

@@ -1,0 +1,138 @@
+// A call from inside a game that fills the screen: the note, the keys, the card and the panel. xev tells what reaches the
+// game, xprop which window is active. PEXLO_PICTURES names a folder for pictures of it.
+
+import assert from "node:assert/strict";
+import { after, before, describe, test } from "node:test";
+
+import { startService } from "../service/service.mjs";
+import { press, seat } from "./callers.mjs";
+import { until } from "./driver.mjs";
+
+for (const compositor of [false, true])
+    describe(compositor ? "with a compositor" : "without a compositor", () => {
+        let service, mira, kora, game, call;
+        let gameSaw = "";
+        let activeWindows = "";
+
+        const xdotool = (...commands) =>
+            mira.desk.run(
+                "xdotool",
+                commands.flatMap((command) => command.split(" ")),
+            );
+        const picture = (name) =>
+            process.env.PEXLO_PICTURES && mira.desk.picture(`${process.env.PEXLO_PICTURES}/${name}-${compositor}.png`);
+        const find = async (title) => (await xdotool(`search --onlyvisible --name ^${title}$`).catch(() => "")).trim();
+        const colourAt = (x, y) =>
+            mira.desk.run("import", ["-window", "root", "-crop", `1x1+${x}+${y}`, "-format", "%[hex:p]", "info:"]);
+        const gameGets = (pattern) => until(() => pattern.test(gameSaw), `the game to get ${pattern}`);
+        const watch = (command, take) =>
+            mira.desk
+                .spawn("stdbuf", ["-oL", ...command.split(" ")], { stdio: ["ignore", "pipe", "ignore"] })
+                .stdout.on("data", take);
+        // Something other than the game's background is on the screen there.
+        async function standsAbove(window, selector) {
+            const element = await window.page.waitForSelector(selector, { visible: true });
+            const middle = () =>
+                element.evaluate((element) => {
+                    const { x, y, width, height } = element.getBoundingClientRect();
+                    return [screenX + x + width / 2, screenY + y + height / 2].map(Math.round);
+                });
+            await until(async () => !/^0C(0C)?0F/.test(await colourAt(...(await middle()))), `${selector} above the game`);
+            return middle();
+        }
+
+        before(async () => {
+            service = await startService();
+            [mira, kora] = await Promise.all([seat(service, "mira", { games: true, compositor }), seat(service, "kora")]);
+            kora.hum(2500);
+            const bindings = Object.entries({ mute: "Ctrl+Shift+M", leave: "F9", ptt: "V" }).map(([action, key]) => ({
+                action,
+                key,
+            }));
+            await mira.main.invoke("keybinds_set", { bindings });
+            await mira.main.invoke("overlay_settings_set", { settings: { enabled: true, side: "right", place: "bottom" } });
+            game = await mira.play("Glimmerhaul");
+            await xdotool(`windowactivate --sync ${game}`);
+            watch(`xev -id ${game} -event keyboard -event button`, (text) => (gameSaw += text));
+            watch("xprop -root -spy _NET_ACTIVE_WINDOW", (text) => (activeWindows += text));
+            await until(() => activeWindows, "xprop");
+        });
+        after(async () => {
+            await Promise.all([mira?.leave(), kora?.leave()]);
+            await service?.stop();
+        });
+        const othersWereActive = () => activeWindows.match(/0x\w+/g).some((id) => Number(id) !== Number(game));
+
+        test("the note stands above the game and leaves it the keyboard", async () => {
+            await kora.call(mira);
+            const [x, y] = await standsAbove(await mira.pexlo.window("call-toast"), "button.primary");
+            await picture("note");
+            assert.equal(othersWereActive(), false);
+            await until(async () => {
+                await xdotool(`mousemove ${x} ${y} click 1`);
+                return mira.main.invoke("call_is_active", { username: "kora" });
+            }, "the answer");
+            call = await mira.windowWith(kora);
+            await call.see("Voice Connected");
+            await call.page.waitForSelector(".speaking");
+            await picture("call");
+        });
+
+        test("the card stands above the game, and clicks pass through it", async () => {
+            await xdotool(`windowactivate --sync ${game}`);
+            activeWindows = `0x${Number(game).toString(16)} `;
+            const [x, y] = await standsAbove(await mira.pexlo.window("overlay-voice"), ".speaking .avatar");
+            gameSaw = "";
+            await xdotool(`mousemove ${x} ${y} click 1`);
+            await gameGets(/ButtonPress/);
+            await picture("card");
+            assert.equal(othersWereActive(), false);
+        });
+
+        test("keys act once under every lock, and the game still gets the push-to-talk key", async () => {
+            await call.evaluate(() => {
+                globalThis.actions = [];
+                pexloNative.listen("keybind", (action) => actions.push(action));
+            });
+            gameSaw = "";
+            await xdotool("key ctrl+shift+m Num_Lock ctrl+shift+m Caps_Lock ctrl+shift+m Caps_Lock Num_Lock v");
+            await gameGets(/KeyRelease[^)]*\), root[^)]*\),\s+state \w+, keycode \d+ \(keysym 0x76/);
+            await until(async () => (await call.evaluate("actions")).includes("ptt:up"), "the keys");
+            assert.deepEqual(await call.evaluate("actions"), ["mute", "mute", "mute", "ptt:down", "ptt:up"]);
+            assert.doesNotMatch(gameSaw, /keysym 0x[46]d,/);
+            await call.see("Unmute");
+        });
+
+        test("the panel takes the keyboard and gives it back", async () => {
+            await xdotool("key alt+m");
+            const panel = await mira.pexlo.window("overlay");
+            await panel.see("Glimmerhaul");
+            const [x, y] = await standsAbove(panel, "textarea");
+            await until(() => panel.evaluate("document.hasFocus()"), "the keyboard");
+            gameSaw = "";
+            await xdotool(`mousemove ${x} ${y} click 1`, "type gg");
+            await until(() => panel.evaluate("document.querySelector('textarea').value === 'gg'"), "what was typed");
+            await picture("panel");
+            assert.doesNotMatch(gameSaw, /keysym 0x67/);
+            assert.equal(await panel.page.$("::-p-text(Deafen)"), null);
+            await press(panel, "Unmute");
+            await panel.see("Listening");
+
+            await xdotool("key Escape");
+            await until(async () => (await xdotool("getwindowfocus")).trim() === game, "the game to have the keyboard");
+            await until(() => find("Pexlo.voice"), "the card");
+            assert.equal(await find("Pexlo.overlay"), "");
+
+            await xdotool("key alt+m");
+            await until(() => find("Pexlo.overlay"), "the panel");
+            await until(async () => (await xdotool("getwindowfocus")).trim() !== game, "the panel to have the keyboard");
+            await xdotool(`windowactivate ${game}`);
+            await until(async () => !(await find("Pexlo.overlay")), "the panel to make way");
+        });
+
+        test("a key hangs up, and the card goes", async () => {
+            await xdotool("key F9");
+            await Promise.all([mira.isLeftInPeace(), kora.isLeftInPeace()]);
+            assert.ok(!(await mira.pexlo.windows()).includes("overlay-voice"));
+        });
+    });

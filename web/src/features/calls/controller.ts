@@ -1,0 +1,363 @@
+// One side of a call with one person, from ringing to hanging up; afterwards it is ready for the next call.
+
+import { reactive } from "vue";
+import type { CallSignal } from "@/bridge";
+import { errorText } from "@/text/errors";
+import { microphoneProblem } from "../voice/microphone";
+import { applySink, onTuning, playedAt, tuneReceiver, tuneSender } from "../voice/tuning";
+import type { CallAdapter, Outcome, SignalKind } from "./adapter";
+import { Negotiation } from "./negotiation";
+
+const RING_TIME = 45_000;
+const CONNECT_TIME = 45_000;
+const RECONNECT_TIME = 12_000;
+const NOTE_TIME = 4000;
+
+const UNREACHABLE = "Pexlo could not be reached. Check the connection.";
+const LOST = "The connection was lost.";
+const NEVER_CONNECTED = "The call could not be connected. One of the two networks may not allow calls between computers.";
+
+const idleState = () => ({
+    phase: "idle" as "idle" | "calling" | "ringing" | "connecting" | "connected",
+    callId: null as string | null,
+    incoming: false,
+    seconds: 0,
+    muted: false,
+    remoteMuted: false,
+    remoteSharing: false,
+    /** From 0 to 1. */
+    localLevel: 0,
+    remoteLevel: 0,
+    /** Why the last call ended: what went wrong, or a few words that go by themselves. */
+    problem: null as string | null,
+    note: null as string | null,
+});
+export type CallState = ReturnType<typeof idleState>;
+
+type Timer = ReturnType<typeof setTimeout>;
+
+/** What one call holds. Whoever has waited for something looks whether it is still the controller's. */
+interface Call {
+    id: string;
+    ice?: Promise<RTCConfiguration>;
+    microphone?: Awaited<ReturnType<CallAdapter["microphone"]>>;
+    /** Settles when the invitation has gone out, or could not. */
+    invited?: Promise<boolean>;
+    connection?: RTCPeerConnection;
+    negotiation?: Negotiation;
+    /** The last of its signals that must keep their order. */
+    sending?: Promise<unknown>;
+    remoteLevel?: () => number;
+    connectedAt?: number;
+    restarted?: boolean;
+    /** What ends the call unless it moves on in time. */
+    deadline?: Timer;
+    cleanUps: (() => void)[];
+    /** Settles with the call, since what a closed connection was asked never does. */
+    ended: Promise<void>;
+}
+
+interface Ending {
+    note?: string;
+    problem?: string;
+    /** What plays is not this page's to stop. */
+    keepTone?: boolean;
+}
+
+export class CallController {
+    readonly state = reactive(idleState());
+    /** Settles when the other side has been told of the last call's end: the window must stay until then. */
+    farewell: Promise<unknown> = Promise.resolve();
+
+    private call: Call | null = null;
+    private audio: HTMLAudioElement | null = null;
+    private seen = new Set<number>();
+    private handling = Promise.resolve() as Promise<unknown>;
+    private noteTimer?: Timer;
+
+    constructor(private readonly adapter: CallAdapter) {}
+
+    /** The element that plays the other side's voice. */
+    attachAudio(element: HTMLAudioElement) {
+        this.audio = element;
+    }
+
+    async start() {
+        if (this.call) return;
+        const call = this.begin(newCallId(), "calling");
+        this.takeOver(call);
+        if (!(await this.openMicrophone(call))) return;
+        this.adapter.tone("ringback");
+        this.setDeadline(call, RING_TIME, () => this.giveUp(call, { note: "No answer" }));
+        call.invited = this.say(call, "invite");
+        if (!(await call.invited) && this.call === call && this.state.phase === "calling") this.end({ problem: UNREACHABLE });
+    }
+
+    async accept() {
+        const call = this.call;
+        if (!call || this.state.phase !== "ringing") return;
+        this.beginConnecting(call);
+        this.takeOver(call);
+        if (!(await this.openMicrophone(call)) || !(await this.connect(call))) return;
+        if (!(await this.say(call, "accept")) && this.call === call) this.end({ problem: UNREACHABLE });
+    }
+
+    decline() {
+        if (this.state.phase === "ringing") this.refuse(this.call!);
+    }
+
+    /** The ringing is over without us: it was declined or answered elsewhere, or its time has passed. */
+    dismiss() {
+        if (this.state.phase === "ringing") this.end({ keepTone: true });
+    }
+
+    hangup() {
+        if (!this.call) return;
+        if (this.state.phase === "calling") this.giveUp(this.call);
+        else if (this.state.phase === "ringing") this.decline();
+        else this.leave(this.call, this.state.phase === "connected" ? { note: "Call ended" } : {});
+    }
+
+    setMuted(muted: boolean) {
+        if (!this.call) return;
+        this.state.muted = muted;
+        for (const track of this.call.microphone?.stream.getTracks() ?? []) track.enabled = !muted;
+        if (this.state.phase === "connected") this.sayInOrder(this.call, "state", { muted });
+    }
+
+    /** Takes the other side's signals one after the other, each of them once. */
+    handle(signal: CallSignal) {
+        if (this.seen.has(signal.id)) return;
+        this.seen.add(signal.id);
+        if (this.seen.size > 600) this.seen = new Set([...this.seen].slice(-300));
+        // A signal that makes no sense costs itself and nothing else.
+        this.handling = this.handling.then(() => Promise.race([this.take(signal), this.call?.ended])).catch(() => {});
+    }
+
+    /** Settles when the signals that have come so far are handled. */
+    handled() {
+        return this.handling;
+    }
+
+    dispose() {
+        if (this.state.phase === "ringing") this.dismiss();
+        else this.hangup();
+        clearTimeout(this.noteTimer);
+    }
+
+    private async take({ callId, kind, payload }: CallSignal) {
+        const call = this.call;
+        if (kind === "invite" && !call) return this.ring(callId);
+        if (kind === "invite" && callId !== call?.id) return void this.adapter.signal(callId, "busy").catch(() => {});
+        if (callId !== call?.id) return;
+
+        const calling = this.state.phase === "calling";
+        if (kind === "accept" && calling) {
+            this.beginConnecting(call);
+            // Not waited for: a hang-up must not queue behind a slow service, and nothing else comes before our offer.
+            void this.connect(call);
+        } else if (kind === "decline" && calling) {
+            this.end({ note: "Call declined" });
+        } else if (kind === "busy" && calling) {
+            this.record(call);
+            this.end({ note: "Busy" });
+        } else if (kind === "cancel" && this.state.incoming) {
+            this.end({ note: "Missed call", keepTone: true });
+        } else if (kind === "hangup") {
+            this.record(call);
+            this.end({ note: "Call ended" });
+        } else if (kind === "offer" || kind === "answer") {
+            const { sdp } = JSON.parse(payload!);
+            if (typeof sdp === "string") await call.negotiation?.takeDescription(kind, sdp);
+        } else if (kind === "candidate") {
+            await call.negotiation?.takeCandidate(JSON.parse(payload!));
+        } else if (kind === "state") {
+            const { muted, share } = JSON.parse(payload!);
+            if (typeof muted === "boolean") this.state.remoteMuted = muted;
+            if (typeof share === "boolean") this.state.remoteSharing = share;
+        }
+    }
+
+    private begin(id: string, phase: "calling" | "ringing") {
+        clearTimeout(this.noteTimer);
+        Object.assign(this.state, idleState(), { phase, callId: id, incoming: phase === "ringing" });
+        const cleanUps: Call["cleanUps"] = [];
+        const call: Call = { id, cleanUps, ended: new Promise((settle) => cleanUps.push(settle)) };
+        return (this.call = call);
+    }
+
+    private ring(id: string) {
+        this.setDeadline(this.begin(id, "ringing"), RING_TIME, () => this.dismiss());
+    }
+
+    /** From here on the call is this page's, and no longer only the program's ringing. */
+    private takeOver(call: Call) {
+        this.adapter.setActive(call.id);
+        call.cleanUps.push(() => this.adapter.setActive(null));
+        call.ice = this.adapter.ice();
+        call.ice.catch(() => {}); // told when the connection is made
+    }
+
+    private beginConnecting(call: Call) {
+        this.adapter.tone("none");
+        this.state.phase = "connecting";
+        this.setDeadline(call, CONNECT_TIME, () => this.lose(call));
+    }
+
+    /** False when the call is over afterwards. */
+    private async openMicrophone(call: Call) {
+        try {
+            call.microphone = await this.adapter.microphone();
+        } catch (failure) {
+            const ending = { problem: microphoneProblem(failure) };
+            if (this.call === call && this.state.incoming) this.refuse(call, ending);
+            else if (this.call === call) this.end(ending);
+            return false;
+        }
+        const { stream, measure, close } = call.microphone;
+        if (this.call !== call) {
+            close();
+            return false;
+        }
+        this.setMuted(this.state.muted);
+        const localLevel = measure(stream);
+        const meters = setInterval(() => {
+            this.state.localLevel = this.state.muted ? 0 : Math.min(1, 5 * localLevel());
+            this.state.remoteLevel = Math.min(1, 5 * (call.remoteLevel?.() ?? 0));
+        }, 90);
+        call.cleanUps.push(close, () => clearInterval(meters));
+        return true;
+    }
+
+    /** False when the call is over afterwards. */
+    private async connect(call: Call) {
+        try {
+            const { iceServers, iceTransportPolicy } = await call.ice!.catch(() => this.adapter.ice());
+            if (this.call !== call) return false;
+            call.connection = this.adapter.connection({ iceServers, iceTransportPolicy, bundlePolicy: "max-bundle" });
+        } catch (failure) {
+            const explained = String(failure).startsWith("said:");
+            if (this.call === call) this.leave(call, { problem: explained ? errorText(failure) : UNREACHABLE });
+            return false;
+        }
+        const { connection } = call;
+        call.negotiation = new Negotiation(connection, !this.state.incoming, (...said) => this.sayInOrder(call, ...said));
+        connection.onconnectionstatechange = () => this.followConnection(call, connection);
+        connection.ontrack = (event) => this.takeTrack(call, event);
+
+        const { stream } = call.microphone!;
+        const senders = stream.getTracks().map((track) => connection.addTrack(track, stream));
+        const tune = () => senders.forEach(tuneSender);
+        // A sender takes its settings only once the two sides have agreed on something.
+        connection.onsignalingstatechange = () => connection.signalingState === "stable" && tune();
+        call.cleanUps.push(onTuning(tune), () => connection.close());
+        return true;
+    }
+
+    private takeTrack(call: Call, { track, receiver, streams }: RTCTrackEvent) {
+        // A picture, and the sound that comes with one, is a shared screen.
+        if (track.kind !== "audio" || streams.some((stream) => stream.getVideoTracks().length)) return;
+        const voice = new MediaStream([track]);
+        const audio = this.audio ?? new Audio();
+        audio.srcObject = voice;
+        audio.play().catch(() => {});
+        call.remoteLevel = call.microphone!.measure(voice);
+        const tune = () => {
+            tuneReceiver(receiver);
+            audio.volume = playedAt();
+            void applySink(audio);
+        };
+        call.cleanUps.push(onTuning(tune), () => (audio.srcObject = null));
+    }
+
+    private followConnection(call: Call, connection: RTCPeerConnection) {
+        const now = connection.connectionState;
+        if (now === "connected") {
+            clearTimeout(call.deadline);
+            if (this.state.phase !== "connected") this.connected(call);
+        } else if (now === "failed" && call.restarted) {
+            this.lose(call);
+        } else if (now === "failed" || now === "disconnected") {
+            this.setDeadline(call, RECONNECT_TIME, () => this.lose(call));
+            call.restarted ||= now === "failed";
+            if (now === "failed") connection.restartIce();
+        }
+    }
+
+    private connected(call: Call) {
+        this.state.phase = "connected";
+        call.connectedAt = performance.now();
+        this.adapter.tone("connected");
+        if (this.state.muted) this.setMuted(true);
+        const ticking = setInterval(() => (this.state.seconds = Math.round(secondsOf(call))), 1000);
+        call.cleanUps.push(() => clearInterval(ticking));
+    }
+
+    private giveUp(call: Call, ending?: Ending) {
+        // Overtaken by its cancellation, the invitation would ring for nobody.
+        this.farewell = (call.invited ?? Promise.resolve(false)).then((invited) => {
+            if (!invited) return;
+            void this.say(call, "cancel");
+            this.adapter.record(call.id, "missed", 0);
+        });
+        this.end(ending);
+    }
+
+    private refuse(call: Call, ending?: Ending) {
+        void this.say(call, "decline");
+        this.adapter.record(call.id, "declined", 0);
+        this.end(ending);
+    }
+
+    private lose(call: Call) {
+        this.leave(call, { problem: this.state.phase === "connected" ? LOST : NEVER_CONNECTED });
+    }
+
+    private leave(call: Call, ending: Ending) {
+        void this.say(call, "hangup");
+        this.record(call);
+        this.end(ending);
+    }
+
+    /** The caller writes the call into the conversation. */
+    private record(call: Call) {
+        const outcome: Outcome = this.state.phase === "connected" ? "ended" : "missed";
+        if (!this.state.incoming) this.adapter.record(call.id, outcome, Math.min(86_400, Math.floor(secondsOf(call))));
+    }
+
+    private end({ note, problem, keepTone }: Ending = {}) {
+        const call = this.call!;
+        this.call = null;
+        clearTimeout(call.deadline);
+        if (!keepTone) this.adapter.tone(this.state.phase === "connected" ? "ended" : "none");
+        for (const cleanUp of call.cleanUps.reverse()) cleanUp();
+        Object.assign(this.state, idleState(), { note: note ?? null, problem: problem ?? null });
+        this.noteTimer = setTimeout(() => (this.state.note = null), NOTE_TIME);
+    }
+
+    private setDeadline(call: Call, time: number, missed: () => void) {
+        clearTimeout(call.deadline);
+        call.deadline = setTimeout(missed, time);
+    }
+
+    /** False when it could not be sent. */
+    private say(call: Call, kind: SignalKind, payload?: unknown) {
+        return this.adapter.signal(call.id, kind, payload === undefined ? undefined : JSON.stringify(payload)).then(
+            () => true,
+            () => false,
+        );
+    }
+
+    // The program sends side by side, so "unmuted" could overtake "muted".
+    private sayInOrder(call: Call, kind: SignalKind, payload: unknown) {
+        call.sending = Promise.resolve(call.sending).then(() => this.call === call && this.say(call, kind, payload));
+    }
+}
+
+function secondsOf({ connectedAt }: Call) {
+    return connectedAt === undefined ? 0 : (performance.now() - connectedAt) / 1000;
+}
+
+function newCallId() {
+    return `c${[...crypto.getRandomValues(new Uint8Array(12))].map((byte) => byte.toString(16).padStart(2, "0")).join("")}`;
+}

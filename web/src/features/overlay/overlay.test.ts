@@ -1,0 +1,57 @@
+import { expect, test, vi } from "vitest";
+import type { ChatMessage, OverlaySettings } from "@/bridge";
+import { fakeNative } from "../../../tests/native";
+import { placeOf, voiceBox } from "./boxes";
+
+const native = fakeNative({ friends_activity: () => Promise.reject("offline") });
+const { lastLine, sessionLine, usePanel } = await import("./panel");
+const { effectScope } = await import("vue");
+
+test("the conversation follows what is unread, but never from under the writer's hands", async () => {
+    vi.useFakeTimers();
+    const composer = { written: false, focused: false };
+    async function selectedAfter(event: string, unread: string) {
+        const items = ["ann", "bob", "cyd"].map((username) => ({ with: { username }, unread: Number(username === unread) }));
+        native.answers.message_inbox = () => ({ items });
+        native.emit(event);
+        await vi.advanceTimersByTimeAsync(400);
+        return panel.selected;
+    }
+    native.answers.message_inbox = () => ({ items: [] });
+    const panel = effectScope().run(() => usePanel(() => composer))!;
+
+    expect(await selectedAfter("messages:new", "")).toBe("ann");
+    expect(await selectedAfter("messages:new", "cyd")).toBe("cyd");
+    expect(await selectedAfter("friends:changed", "")).toBe("cyd");
+    composer.focused = true;
+    expect(await selectedAfter("messages:new", "bob")).toBe("cyd");
+    expect(await selectedAfter("overlay:open", "bob")).toBe("bob");
+    composer.written = true;
+    expect(await selectedAfter("overlay:open", "ann")).toBe("bob");
+    vi.useRealTimers();
+});
+
+test.each([
+    [59.9, 30, "59 min this session · 1.5 h in total"],
+    [61, 0, "1 h 1 min this session · 1 h in total"],
+    [-5, 0, "Just started"],
+])("a game that began %d minutes ago", (minutes, before, line) => {
+    expect(sessionLine(new Date(0).toISOString(), before, minutes * 60_000)).toBe(line);
+});
+
+test.each<[object, string]>([
+    [{ body: " gg ", mine: true }, "You: gg"],
+    [{ kind: "CALL", body: "missed", mine: true }, "Missed call"],
+    [{ files: [{ name: "a.zip" }] }, "A file"],
+    [{ locked: "keys", mine: true }, "You: Sealed message"],
+    [{ mine: true }, ""],
+])("the last message %j", (message, line) => {
+    expect(lastLine({ kind: "TEXT", body: "", files: [], ...message } as unknown as ChatMessage)).toBe(line);
+});
+
+test("a box that is dragged beyond the edge stays on the screen", () => {
+    const screen = { w: 1920, h: 1080 };
+    const settings = { names: false, size: "large" } as OverlaySettings;
+    const voiceAt = placeOf({ ...voiceBox(settings, 2, screen), x: 5000, y: -20 }, screen);
+    expect(voiceBox({ ...settings, voiceAt }, 2, screen)).toEqual({ x: 1843, y: 0, w: 77, h: 120 });
+});

@@ -1,0 +1,233 @@
+// The microphone as the others hear it: capture, low cut, noise suppressor, volume, gate. It follows the voice settings
+// for as long as it is open.
+
+import { effectScope, onScopeDispose, reactive, ref, shallowReactive, watch, watchEffect } from "vue";
+import type { GateReport } from "./gate";
+import gateWorklet from "./gate.worklet?worker&url";
+import { followKeys, pushing } from "./keys";
+import { levelOf } from "./levels";
+import { voiceSettings } from "./settings";
+import { addSuppressor, type Suppressor } from "./suppressor";
+import { applySink, onTuning } from "./tuning";
+
+/** One hears oneself. */
+export const monitoring = ref(false);
+/** The voice of this page is muted. */
+export const muted = ref(false);
+/** For whoever shows a meter. */
+export const openMicrophones = shallowReactive<Microphone[]>([]);
+
+export interface Microphone {
+    /** One mono track, which stays the same whatever is changed. */
+    stream: MediaStream;
+    meter: Pick<GateReport, "level" | "open" | "threshold">;
+    suppressionFailed: boolean;
+    /** Gives a function that tells how loud any stream is just now. */
+    measure(stream: MediaStream): () => number;
+    close(): void;
+}
+
+/** Rejects as getUserMedia does: microphoneProblem() makes a sentence of it. */
+export async function openMic(): Promise<Microphone> {
+    followKeys();
+    const suppression = reactive({ failed: false });
+    const wanted = () => constraints(suppression.failed);
+    const capturing = capture(wanted).catch((failure) => {
+        if (!voiceSettings.inputDevice) throw failure;
+        voiceSettings.inputDevice = "";
+        return capture(wanted);
+    });
+    const context = new AudioContext({ latencyHint: "interactive", sampleRate: 48_000 });
+    const mono = { channelCount: 1, channelCountMode: "explicit" } as const;
+    const filter = new BiquadFilterNode(context, { type: "highpass", Q: 0.7, ...mono });
+    const volume = new GainNode(context, { gain: 0 });
+    const sent = new MediaStreamAudioDestinationNode(context, mono);
+    const meter = reactive({ level: 0, open: false, threshold: 0.01 });
+    const gating = addGate(volume, filter, meter);
+
+    let captured: Capture;
+    try {
+        captured = await capturing;
+    } catch (failure) {
+        (await gating).remove();
+        void context.close();
+        throw failure;
+    }
+    const gate = await gating;
+    gate.output.connect(sent);
+    sent.stream.getTracks()[0]!.contentHint = "speech";
+    void context.resume();
+
+    const scope = effectScope(true);
+    scope.run(() => {
+        followDevice(captured, wanted, filter);
+        followSuppression(filter, volume, suppression);
+        followMonitoring(gate.output);
+        watchEffect(() => {
+            filter.frequency.value = voiceSettings.lowCut ? 85 : 8;
+            volume.gain.value = voiceSettings.pushToTalk && !pushing.value ? 0 : voiceSettings.inputVolume / 100;
+            gate.port?.postMessage({ mode: voiceSettings.gate, manualDb: voiceSettings.gateDb });
+        });
+    });
+
+    const microphone: Microphone = {
+        stream: sent.stream,
+        meter,
+        get suppressionFailed() {
+            return suppression.failed;
+        },
+        measure: (mediaStream) => levelOf(new MediaStreamAudioSourceNode(context, { mediaStream })),
+        close() {
+            if (!scope.active) return;
+            scope.stop();
+            gate.remove();
+            stop(sent.stream);
+            void context.close();
+            openMicrophones.splice(openMicrophones.indexOf(microphone), 1);
+        },
+    };
+    openMicrophones.push(microphone);
+    return microphone;
+}
+
+export function microphoneProblem(failure: unknown) {
+    const name = (failure as Error | undefined)?.name;
+    if (name === "NotAllowedError" || name === "SecurityError")
+        return "Pexlo cannot use the microphone. Allow it in the system's privacy settings.";
+    if (name === "NotFoundError" || name === "OverconstrainedError") return "No microphone was found. Plug one in and try again.";
+    return "The microphone could not be opened.";
+}
+
+function constraints(suppressorFailed: boolean) {
+    const { inputDevice, echoCancellation, autoGain, noise } = voiceSettings;
+    return {
+        ...(inputDevice && { deviceId: { exact: inputDevice } }),
+        echoCancellation,
+        autoGainControl: autoGain,
+        noiseSuppression: noise === "standard" || (noise === "strong" && suppressorFailed),
+        channelCount: 1,
+        sampleRate: 48_000,
+        latency: 0.01,
+    };
+}
+
+interface Capture {
+    stream: MediaStream;
+    asked: ReturnType<typeof constraints>;
+}
+
+async function capture(wanted: () => Capture["asked"]): Promise<Capture> {
+    const asked = wanted();
+    return { asked, stream: await navigator.mediaDevices.getUserMedia({ audio: asked }) };
+}
+
+function stop(stream: MediaStream) {
+    for (const track of stream.getTracks()) track.stop();
+}
+
+// The engine changes nothing about a capture that runs, and hands out the old one for as long as it does: so it is
+// stopped, and made anew. The same follows when the device is unplugged.
+function followDevice(first: Capture, wanted: () => Capture["asked"], into: AudioNode) {
+    let current = first;
+    let source: AudioNode | undefined;
+    let changing = Promise.resolve();
+    let closed = false;
+
+    function use(next: Capture) {
+        if (closed) return stop(next.stream);
+        current = next;
+        source?.disconnect();
+        source = new MediaStreamAudioSourceNode(into.context as AudioContext, { mediaStream: next.stream });
+        source.connect(into);
+        next.stream.getTracks()[0]!.onended = change;
+    }
+
+    async function reopen() {
+        const same = JSON.stringify(wanted()) === JSON.stringify(current.asked);
+        if (closed || (same && current.stream.active)) return;
+        stop(current.stream);
+        try {
+            use(await capture(wanted));
+        } catch {
+            const working = current.asked.deviceId?.exact ?? "";
+            voiceSettings.inputDevice = voiceSettings.inputDevice === working ? "" : working;
+        }
+    }
+
+    function change() {
+        changing = changing.then(reopen);
+    }
+
+    use(first);
+    watch(() => JSON.stringify(wanted()), change, { immediate: true });
+    navigator.mediaDevices.addEventListener("devicechange", change);
+    onScopeDispose(() => {
+        closed = true;
+        navigator.mediaDevices.removeEventListener("devicechange", change);
+        stop(current.stream);
+    });
+}
+
+// Until the suppressor has loaded, the sound goes past it: no call waits for it.
+function followSuppression(input: AudioNode, output: AudioNode, suppression: { failed: boolean }) {
+    const fail = () => (suppression.failed = true);
+    input.connect(output);
+    watch(
+        () => voiceSettings.noise === "strong" && !suppression.failed,
+        async (isWanted, _, onCleanup) => {
+            if (!isWanted) return;
+            let suppressor: Suppressor | undefined;
+            let over = false;
+            onCleanup(() => {
+                over = true;
+                suppressor?.remove();
+                input.connect(output);
+            });
+            suppressor = await addSuppressor(input, fail).catch(() => void fail());
+            if (over || !suppressor) return suppressor?.remove();
+            input.disconnect(output);
+            suppressor.output.connect(output);
+        },
+        { immediate: true },
+    );
+}
+
+// Through an element: only those can be sent to the chosen speakers.
+function followMonitoring(voice: AudioNode) {
+    watch(
+        monitoring,
+        (on, _, onCleanup) => {
+            if (!on) return;
+            const heard = new MediaStreamAudioDestinationNode(voice.context as AudioContext);
+            const element = new Audio();
+            Object.assign(element, { srcObject: heard.stream, autoplay: true });
+            voice.connect(heard);
+            const stopTuning = onTuning(() => {
+                element.volume = voiceSettings.monitorVolume / 100;
+                void applySink(element);
+            });
+            onCleanup(() => {
+                stopTuning();
+                voice.disconnect(heard);
+                element.srcObject = null;
+            });
+        },
+        { immediate: true },
+    );
+}
+
+// Where the gate does not load, the voice goes out ungated and is only measured.
+async function addGate(input: AudioNode, raw: AudioNode, meter: Microphone["meter"]) {
+    try {
+        await input.context.audioWorklet.addModule(gateWorklet);
+        const gate = new AudioWorkletNode(input.context, "pexlo-voice-gate", { numberOfInputs: 2, outputChannelCount: [1] });
+        input.connect(gate, 0, 0);
+        raw.connect(gate, 0, 1);
+        gate.port.onmessage = ({ data: { level, open, threshold } }) => Object.assign(meter, { level, open, threshold });
+        return { output: gate, port: gate.port, remove: () => gate.port.close() };
+    } catch {
+        const level = levelOf(input);
+        const reading = setInterval(() => (meter.open = (meter.level = level()) > meter.threshold), 50);
+        return { output: input, remove: () => clearInterval(reading) };
+    }
+}

@@ -1,0 +1,40 @@
+// How voices are sent and played, by the voice settings.
+
+import { watch } from "vue";
+import { voiceSettings } from "./settings";
+
+const BITS_A_SECOND = { normal: 48_000, high: 96_000, studio: 128_000 };
+const BUFFERED_MILLISECONDS = { fast: null, balanced: 60, steady: 160 };
+
+/** Runs `tune` now and after every change of the settings, until the returned function is called. */
+export function onTuning(tune: () => void): () => void {
+    return watch(voiceSettings, () => tune(), { immediate: true });
+}
+
+export async function tuneSender(sender: RTCRtpSender) {
+    const parameters = sender.getParameters();
+    for (const encoding of parameters.encodings ?? [])
+        Object.assign(encoding, { maxBitrate: BITS_A_SECOND[voiceSettings.quality], priority: "high", networkPriority: "high" });
+    // Refused while the connection is being negotiated or is closed.
+    await sender.setParameters(parameters).catch(() => {});
+}
+
+export function tuneReceiver(receiver: RTCRtpReceiver) {
+    const target = BUFFERED_MILLISECONDS[voiceSettings.delay];
+    // Older engines know it by the second name only.
+    Object.assign(receiver, { jitterBufferTarget: target, playoutDelayHint: target && target / 1000 });
+}
+
+/** The volume of an element that plays a voice. */
+export function playedAt(own = 1) {
+    return Math.min(1, Math.max(0, (own * voiceSettings.outputVolume) / 100));
+}
+
+/** Speakers that are not plugged in leave it with the system's own. */
+export async function applySink(element: HTMLMediaElement) {
+    if (element.sinkId === voiceSettings.outputDevice) return;
+    await element
+        .setSinkId(voiceSettings.outputDevice)
+        .catch(() => element.setSinkId(""))
+        .catch(() => {});
+}
