@@ -4,6 +4,7 @@
 #include "app/commands.h"
 #include "app/settings.h"
 #include "calls/calls.h"
+#include "clips/clips.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
 #include "e2e/e2e.h"
@@ -43,6 +44,7 @@ constexpr Feature features[] = {
     {.add_commands = add_social_commands},
     {make_calls, begin_calls, add_call_commands},
     {make_overlay, begin_overlay, add_overlay_commands},
+    {make_clips, begin_clips, add_clip_commands, {"pexlo-clip", serve_clip}},
     {make_share, begin_share},
 };
 

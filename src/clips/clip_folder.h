@@ -1,20 +1,44 @@
-// The folder that clips are kept in, as keeping it within its size limit sees it.
+// The folders that clips and their copies are written to.
 #pragma once
 
-#include <cstdint>
-#include <vector>
+#include <functional>
 
-#include "base/files.h"
+#include "base/folder.h"
 
 namespace pexlo {
 
-struct ClipFolderFile {
-    std::filesystem::file_time_type modified;
-    std::uint64_t size = 0; // bytes
-    Path path;
+// The files that lie directly in the folder. A link is none, whatever it leads to: deleting it frees nothing.
+std::vector<FolderEntry> clip_folder_files(const Path& folder);
+
+// Deletes the oldest files until the rest fit.
+void prune_folder_to_size(const Path& folder, std::uint64_t limit);
+
+// Where the moments that a game marked in a clip are noted.
+Path sidecar_path(Path clip);
+
+// The first name that was free, taken by an empty file so that nobody else chooses it. Unless it is kept,
+// the file is removed again with whatever was written to it.
+class ReservedFile {
+public:
+    // The name is the stem, cut where the whole would be too long, and the ending for the first, second, …
+    // try. Missing folders are made.
+    static Result<ReservedFile> reserve(const Path& folder, std::string_view stem,
+                                        const std::function<std::string(int attempt)>& ending);
+
+    ReservedFile(ReservedFile&& other) noexcept : path_(std::exchange(other.path_, {})) {}
+    ~ReservedFile();
+
+    const Path& path() const { return path_; }
+    Path keep() { return std::exchange(path_, {}); }
+
+private:
+    explicit ReservedFile(Path path) : path_(std::move(path)) {}
+
+    Path path_;
 };
 
-// The files that lie directly in the folder. A link is none, whatever it leads to: deleting it frees nothing.
-std::vector<ClipFolderFile> clip_folder_files(const Path& folder);
+bool make_folder(const Path& folder); // with those above it; true when it is there afterwards
+// For what nobody needs any more: when it cannot be removed, it stays.
+void discard(const Path& file_or_folder);
 
 }

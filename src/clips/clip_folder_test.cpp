@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include "base/text.h"
+
 namespace pexlo {
 
 TEST(ClipFolder, ListsItsOwnFilesOnly)
@@ -20,13 +22,36 @@ TEST(ClipFolder, ListsItsOwnFilesOnly)
     std::filesystem::last_write_time(folder / ".old.mp4", a_day_ago);
 
     auto files = clip_folder_files(folder.path());
-    std::ranges::sort(files, {}, &ClipFolderFile::modified);
+    std::ranges::sort(files, {}, &FolderEntry::modified);
     ASSERT_EQ(files.size(), 2);
-    EXPECT_EQ(files[0].path, folder / ".old.mp4");
+    EXPECT_EQ(files[0].name, ".old.mp4");
     EXPECT_EQ(files[0].size, 5368709120);
-    EXPECT_EQ(files[0].modified, a_day_ago);
-    EXPECT_EQ(files[1].path, folder / "new.mp4");
+    EXPECT_EQ(files[1].modified - files[0].modified, 86'400'000);
+    EXPECT_EQ(files[1].name, "new.mp4");
     EXPECT_TRUE(clip_folder_files(folder / "missing").empty());
+
+    prune_folder_to_size(folder.path(), 5);
+    EXPECT_FALSE(entry_at(folder / ".old.mp4"));
+    EXPECT_TRUE(entry_at(folder / "new.mp4"));
+}
+
+TEST(ClipFolder, ReservesTheFirstFreeNameThatFits)
+{
+    TemporaryFolder folder;
+    std::string stem;
+    for (int i = 0; i < 100; ++i)
+        stem += "漢";
+    auto reserve = [&] {
+        return ReservedFile::reserve(folder / "game", stem,
+                                     [](int n) { return " " + std::to_string(n) + ".mp4"; });
+    };
+    auto first = reserve()->keep();
+    auto second = reserve()->path();
+    EXPECT_THAT(first.string(), testing::EndsWith("漢 1.mp4"));
+    EXPECT_THAT(second.string(), testing::EndsWith("漢 2.mp4"));
+    EXPECT_TRUE(is_utf8(first.string()));
+    EXPECT_TRUE(create_file(sidecar_path(first), "{}"));
+    EXPECT_FALSE(entry_at(second)) << "it was not kept";
 }
 
 }

@@ -15,6 +15,7 @@
 #include "library/play/game_program.h"
 #include "library/play/play.h"
 #include "library/tracker_loop.h"
+#include "platform/drives.h"
 #include "store/store.h"
 #include "windows/windows.h"
 
@@ -186,6 +187,12 @@ void Library::refresh_pending_uploads()
 {
     auto pending = core_.store->pending_session_count();
     core_.app->sync.lock()->pending = pending;
+}
+
+std::optional<Path> steam_folder(const Platform& system)
+{
+    auto folder = steam_install_dir(system);
+    return folder ? system.drives->to_native(*folder) : std::nullopt;
 }
 
 void make_library(Core& core)

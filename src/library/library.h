@@ -68,6 +68,9 @@ private:
 // What the service is told of this PC.
 DeviceSpecs device_specs(const Platform& system);
 
+// Where Steam is installed, as a native path.
+std::optional<Path> steam_folder(const Platform& system);
+
 void make_library(Core& core);
 void begin_library(Core& core); // starts the loops
 void add_library_commands(Commands& commands);

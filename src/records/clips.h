@@ -13,8 +13,8 @@ SPELLINGS(RecordWhen, "always", "game")
 enum class RecorderQuality { Low, Standard, High };
 SPELLINGS(RecorderQuality, "low", "standard", "high")
 
-enum class EncoderKind { Auto, Nvenc, Amf, Qsv, Software };
-SPELLINGS(EncoderKind, "auto", "nvenc", "amf", "qsv", "software")
+enum class EncoderPreference { Auto, Nvenc, Amf, Qsv, Software };
+SPELLINGS(EncoderPreference, "auto", "nvenc", "amf", "qsv", "software")
 
 struct RecorderSettings {
     bool enabled = false;
@@ -25,9 +25,9 @@ struct RecorderSettings {
     std::uint32_t monitor = 0;
     std::string clipKey = "Alt+F8", shotKey = "Alt+F7";
     bool gameAudio = true, discordAudio = true, mic = false;
-    EncoderKind encoder = EncoderKind::Auto;
+    EncoderPreference encoder = EncoderPreference::Auto;
     bool popup = true, sound = true; // after a save
-    bool medal = false;              // take in the other clip tool's folder too
+    bool medal = false;              // save a clip whenever Medal saves one
     std::string folder;              // empty: the usual one
     RECORD_CITED(RecorderSettings, "Settings", DEFAULTED(enabled), DEFAULTED(when), DEFAULTED(seconds),
                  DEFAULTED(fps), DEFAULTED(height), DEFAULTED(quality), DEFAULTED(monitor),
@@ -63,9 +63,15 @@ struct RecorderState {
            game)
 };
 
+// Of the encoder's download, in bytes.
+struct InstallProgress {
+    std::uint64_t done = 0, total = 0;
+    RECORD(InstallProgress, done, total)
+};
+
 struct NewClip {
     std::string id, name, game;
-    std::string kind; // "clip" or "shot"
+    std::string kind; // "video" or "image"
     double seconds = 0;
     std::uint64_t size = 0;
     RECORD(NewClip, id, name, game, kind, seconds, size)
@@ -161,6 +167,14 @@ struct Sidecar {
     RECORD(Sidecar, DEFAULTED(markers))
 };
 
+// The same file as it is written for a moment that a game marked.
+struct MomentSidecar {
+    std::string game;
+    std::vector<EditorMarker> markers;
+    std::string moment, title;
+    RECORD(MomentSidecar, game, markers, moment, title)
+};
+
 struct EditorClip {
     std::string id;
     ClipProbe probe;
@@ -200,6 +214,13 @@ struct ExportRequest {
     std::vector<TrackMix> tracks;
     ExportTarget target{};
     RECORD_CITED(ExportRequest, "Request", start, end, crop, DEFAULTED(tracks), target)
+};
+
+// Of an export or a playable copy of that clip.
+struct ClipProgress {
+    std::string id;
+    double fraction = 0;
+    RECORD(ClipProgress, id, fraction)
 };
 
 struct ExportResult {

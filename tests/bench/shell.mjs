@@ -30,7 +30,7 @@ function resident(pid) {
 }
 
 // Milliseconds that a process and those below it have used.
-function processorTime(pid) {
+export function processorTime(pid) {
     const processes = readdirSync("/proc")
         .filter((name) => /^\d+$/.test(name))
         .flatMap((name) => {

@@ -1,0 +1,85 @@
+#include <cmath>
+
+#include "clips/clip_folder.h"
+#include "clips/clips_fixture.h"
+#include "clips/editor/export_plan.h"
+
+namespace pexlo {
+
+namespace {
+
+const ClipProbe match{600, 1920, 1080, 60, 16'000, true, {{0, "Game"}, {1, "Discord"}}};
+
+class EditorTest : public ClipsTest {
+protected:
+    // Of an odd size, as a window's recording may be.
+    std::string lay_video(const std::string& name)
+    {
+        make_folder(folder);
+        EXPECT_TRUE(clips().encoder.run({"-f", "lavfi", "-i", "testsrc=size=65x37:duration=3", "-c:v",
+                                         "mpeg4", (folder / name).string()}));
+        return clips().library.register_file(folder / name);
+    }
+
+    Path folder = pc.folders->videos() / "Medal" / "Drumlin";
+    Path exports = pc.folders->videos() / "Pexlo" / "Drumlin";
+};
+
+}
+
+TEST(ExportPlan, ARequestMustFitTheClip)
+{
+    const std::pair<ExportRequest, const char*> refused[] = {
+        {{-1, 5}, "The end must come after the start."},
+        {{NAN, 5}, "The end must come after the start."},
+        {{599.8, 700}, "A clip must be at least half a second."},
+        {{0, 5, Crop{0, 0, 15, 16}}, "The part of the picture to keep is outside the picture."},
+        {{0, 5, Crop{UINT32_MAX, 0, 32, 32}}, "The part of the picture to keep is outside the picture."},
+        {{0, 5, {}, {{0}, {1}, {0}}}, "There are more sound tracks in the request than in the clip."},
+        {{0, 5, {}, {{2}}}, "That sound track is not in the clip."},
+    };
+    for (const auto& [request, why] : refused)
+        EXPECT_EQ(checked_request(request, match), said(why));
+    EXPECT_EQ(checked_request({1, 700, Crop{1903, 1, 17, 17}, {{0, 5}, {1, -1}}}, match),
+              (ExportRequest{1, 600, Crop{1902, 0, 16, 16}, {{0, 2}, {1, 0}}}));
+}
+
+TEST(ExportPlan, ASizeLimitCostsPicturesAndThenLines)
+{
+    const std::pair<ExportRequest, ExportPass> plans[] = {
+        {{0, 10}, {std::nullopt, 14'304, 60, 96}},
+        {{0, 30}, {std::nullopt, 4'704, 30, 96}},
+        {{0, 60}, {PixelSize{1280, 720}, 2'304, 30, 96}},
+        {{0, 600, {}, {{0, 1, true}}}, {PixelSize{640, 360}, 240, 30, 64}},
+    };
+    for (const auto& [request, pass] : plans)
+        EXPECT_EQ(pass_for_size(request, match, 20'000'000), pass) << request.end;
+}
+
+TEST_F(EditorTest, CopiesOfAnotherProgramsClipGoToTheOwnFolder)
+{
+    auto id = lay_video("Match.mkv");
+    EXPECT_EQ(clips().editor.export_clip(id, {1, 2}).value().name, "Match (edit).mp4");
+    auto whole = clips().editor.export_clip(id, {0, 99}).value();
+    EXPECT_EQ(clips().library.find(whole.id), exports / "Match (edit 2).mp4");
+    EXPECT_EQ(whole.seconds, 3);
+    EXPECT_TRUE(clips().editor.export_clip(id, {.end = 1, .target = ExportTarget::Discord}).value().copied);
+
+    auto playable = clips().editor.make_playable(id).value();
+    EXPECT_FALSE(playable.cached);
+    EXPECT_EQ(clips().editor.open(playable.id).value().probe.width, 64);
+    EXPECT_EQ(clips().editor.make_playable(id), (PlayableResult{playable.id, true}));
+}
+
+TEST_F(EditorTest, WhatStaysTooLargeIsTriedThreeTimesAndRemoved)
+{
+    auto id = lay_video("Match.mp4");
+    children->before_ffmpeg(R"(case "$*" in *discord*) for last; do :; done
+        echo "$*" | sed 's/.*-b:v \([0-9]*\)k.*/\1/' >> "${last%/*}/../rates"; exec truncate -s 25000000 "$last";; esac)");
+    EXPECT_EQ(sentence(clips().editor.export_clip(id, {.end = 2, .target = ExportTarget::Discord})),
+              "It could not be made small enough for Discord. Try a shorter part.");
+    EXPECT_EQ(read_file(exports / "../rates"), "72000\n54144\n40716\n");
+    EXPECT_TRUE(folder_entries(exports).empty());
+}
+
+}

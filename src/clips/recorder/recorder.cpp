@@ -1,0 +1,152 @@
+#include "clips/recorder/recorder.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "clips/clip_folder.h"
+#include "clips/encoder/reports.h"
+#include "clips/kept_record.h"
+#include "clips/recorder/recording.h"
+#include "clips/recorder/segments.h"
+#include "clips/recorder/settings.h"
+#include "core/app_state.h"
+#include "modules/modules.h"
+#include "platform/folders.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr Milliseconds between_passes{500};
+constexpr Milliseconds young = Seconds(20), healthy = Seconds(60); // of a recording
+constexpr Seconds for_moments{60}, kept_beyond_a_clip{16};
+
+}
+
+Recorder::Recorder(Core& core, Encoder& encoder, const Path& folder)
+    : buffer_folder(folder / "buffer")
+    , work_folder(folder / "tmp")
+    , core_(core)
+    , encoder_(encoder)
+    , settings_file_(folder / "recorder.json")
+    , settings_(within_bounds(load_record<RecorderSettings>(settings_file_)))
+{
+    encoder.install_ended.listen([this] { wake(); });
+}
+
+Recorder::~Recorder() = default;
+
+void Recorder::begin()
+{
+    core_.run([this] {
+        discard(buffer_folder);
+        discard(work_folder);
+        do
+            pass();
+        while (core_.clock->wait(settings().enabled ? between_passes : Hours(1), bell_) !=
+               Clock::Woke::Stopping);
+        recording_.reset();
+        discard(work_folder);
+    });
+}
+
+Result<> Recorder::change_settings(RecorderSettings settings)
+{
+    settings = TRY(checked_settings(std::move(settings)));
+    {
+        std::scoped_lock one_at_a_time(saving_settings_);
+        settings_.set(settings);
+        save_record(settings_file_, settings, JsonWriter::Layout::Indented);
+    }
+    settings_changed.emit();
+    wake();
+    return {};
+}
+
+Path Recorder::output_folder() const
+{
+    auto chosen = settings().folder;
+    const auto& folders = *core_.system.folders;
+    // A clip's id is made of its path, so that must always be spelled alike.
+    auto folder = (chosen.empty() ? folders.videos() / "Pexlo" : folders.home() / chosen).lexically_normal();
+    return folder.has_filename() ? folder : folder.parent_path();
+}
+
+bool Recorder::is_recording() const
+{
+    auto running = status().running;
+    return running && running->has_begun;
+}
+
+void Recorder::pass()
+{
+    if (try_at_once_.exchange(false))
+        next_try_ = {};
+    auto now = settings();
+    bool wanted = is_wanted(now);
+    if (recording_ && (!wanted || recording_->is_outdated(now)))
+        recording_.reset();
+    if (recording_)
+        watch_recording(now);
+    if (wanted && !recording_ && core_.clock->uptime() >= next_try_) {
+        publish(); // starting may take a while
+        start_recording(now);
+    }
+    publish();
+    passed.emit();
+}
+
+bool Recorder::is_wanted(const RecorderSettings& settings) const
+{
+    return settings.enabled && (settings.when == RecordWhen::Always || core_.app->playing.copy()) &&
+           core_.modules->is_installed("clips") && encoder_.is_installed();
+}
+
+void Recorder::watch_recording(const RecorderSettings& settings)
+{
+    if (auto reason = recording_->watch()) {
+        note_failure("The recording stopped: " + std::string(first_chars(*reason, 240)));
+        if (recording_->age() < young && failures_ >= 2 && settings.encoder == EncoderPreference::Auto &&
+            reason != disk_is_full)
+            encoder_.give_up(recording_->kind());
+        recording_.reset();
+        return;
+    }
+    if (recording_->has_begun() && recording_->age() > healthy)
+        failures_ = 0;
+    auto kept = std::max(Seconds(settings.seconds), moment_sessions > 0 ? for_moments : Seconds(0));
+    remove_segments_before(buffer_folder,
+                           core_.clock->unix_millis() - Milliseconds(kept + kept_beyond_a_clip).count());
+}
+
+void Recorder::start_recording(const RecorderSettings& settings)
+{
+    auto started = Recording::start(core_, encoder_, settings, buffer_folder);
+    if (!started)
+        return note_failure(started.error().message());
+    recording_ = *std::move(started);
+    error_.reset();
+}
+
+void Recorder::note_failure(std::string sentence)
+{
+    error_ = std::move(sentence);
+    next_try_ = core_.clock->uptime() + Seconds(std::min(5 << std::min(++failures_, 6u), 300));
+}
+
+void Recorder::publish()
+{
+    Status status{.error = error_};
+    if (recording_)
+        status.running = {recording_->has_begun(), recording_->kind(), recording_->track_labels()};
+    if (status_.exchange(status) != status)
+        core_.emit_changed("clips:recorder");
+}
+
+void Recorder::wake()
+{
+    try_at_once_ = true;
+    core_.clock->ring(bell_);
+}
+
+}

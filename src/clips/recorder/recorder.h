@@ -1,0 +1,69 @@
+// Keeps the last seconds of screen and sound at hand, whenever the settings say so.
+#pragma once
+
+#include "clips/encoder/encoder.h"
+
+namespace pexlo {
+
+class Recording;
+
+class Recorder {
+public:
+    struct Running {
+        bool has_begun = false; // there is something to make a clip of
+        EncoderKind kind{};
+        std::vector<std::string> tracks;
+
+        bool operator==(const Running&) const = default;
+    };
+    struct Status {
+        std::optional<Running> running;
+        std::optional<std::string> error;
+
+        bool operator==(const Status&) const = default;
+    };
+
+    Recorder(Core& core, Encoder& encoder, const Path& folder);
+    ~Recorder();
+    void begin();
+
+    RecorderSettings settings() const { return settings_.copy(); }
+    Result<> change_settings(RecorderSettings settings);
+    Signal<> settings_changed;
+    Path output_folder() const;
+
+    Status status() const { return status_.copy(); }
+    bool is_recording() const;
+    Signal<> passed; // after each look at the recording, on the recorder's thread
+
+    const Path buffer_folder;
+    const Path work_folder; // emptied when the program starts and when it ends
+    // While a game may mark moments, a minute is kept at least.
+    std::atomic<int> moment_sessions = 0;
+
+private:
+    void pass();
+    bool is_wanted(const RecorderSettings& settings) const;
+    void watch_recording(const RecorderSettings& settings);
+    void start_recording(const RecorderSettings& settings);
+    void note_failure(std::string sentence);
+    void publish();
+    void wake();
+
+    Core& core_;
+    Encoder& encoder_;
+    const Path settings_file_;
+    Guarded<RecorderSettings> settings_;
+    std::mutex saving_settings_;
+    Guarded<Status> status_;
+    Bell bell_;
+    std::atomic<bool> try_at_once_ = false;
+
+    // The recorder's own thread alone touches these.
+    std::unique_ptr<Recording> recording_;
+    std::optional<std::string> error_;
+    std::uint32_t failures_ = 0; // in a row
+    Milliseconds next_try_{0};
+};
+
+}

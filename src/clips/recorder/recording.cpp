@@ -1,0 +1,151 @@
+#include "clips/recorder/recording.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "clips/clip_folder.h"
+#include "clips/encoder/reports.h"
+#include "clips/recorder/segments.h"
+#include "clips/recorder/settings.h"
+#include "platform/video_tools.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr Milliseconds longest_hold = Seconds(10), longest_start = Seconds(40),
+                       longest_clock_jump = Seconds(1);
+
+}
+
+Result<ScreenArea> recorded_monitor(Screens& screens, std::uint32_t number)
+{
+    auto monitors = screens.monitors();
+    if (monitors.empty())
+        return said("No screen can be recorded.");
+    if (number < monitors.size())
+        return monitors[number].area;
+    auto main = std::ranges::find_if(monitors, &ScreenMonitor::primary);
+    return (main == monitors.end() ? monitors.front() : *main).area;
+}
+
+Arguments screen_input(const Platform& system, ScreenArea area, std::uint32_t fps, bool with_pointer)
+{
+    return system.children->video_tools().screen_input({area.x, area.y, static_cast<int>(area.size.width),
+                                                        static_cast<int>(area.size.height), fps,
+                                                        with_pointer});
+}
+
+Result<std::unique_ptr<Recording>> Recording::start(Core& core, Encoder& encoder,
+                                                    const RecorderSettings& settings, const Path& buffer)
+{
+    auto kind = TRY(encoder.pick(settings.encoder));
+    auto area = TRY(recorded_monitor(*core.system.screens, settings.monitor));
+    discard(buffer);
+    if (!make_folder(buffer))
+        return said("The folder for the recording could not be made.");
+
+    std::unique_ptr<Recording> recording(new Recording(core, settings, buffer, area, kind));
+    for (auto [track, wanted] : {std::pair(TrackKind::Game, settings.gameAudio),
+                                 {TrackKind::Discord, settings.discordAudio},
+                                 {TrackKind::Microphone, settings.mic}})
+        if (wanted)
+            recording->tracks_.push_back(TRY(SoundTrack::open(core, track)));
+    // From inside the folder, so that nothing in its path can be taken for a pattern.
+    recording->process_ = TRY(encoder.start({.arguments = recording->arguments(encoder),
+                                             .folder = buffer,
+                                             .on_ready = [&it = *recording](std::string_view log) {
+                                                 it.release_sound(first_picture_time(log));
+                                             }}));
+    return recording;
+}
+
+Recording::Recording(Core& core, RecorderSettings settings, Path buffer, ScreenArea area, EncoderKind kind)
+    : core_(core)
+    , settings_(std::move(settings))
+    , buffer_(std::move(buffer))
+    , area_(area)
+    , kind_(kind)
+    , started_(core.clock->uptime())
+    , started_at_(core.clock->unix_millis())
+{}
+
+Recording::~Recording()
+{
+    // Nothing that it could still write is wanted.
+    process_.reset();
+    tracks_.clear();
+    discard(buffer_);
+}
+
+std::optional<std::string> Recording::watch()
+{
+    if (auto failure = process_->failure())
+        return failure;
+    if (age() > longest_hold)
+        release_sound(std::nullopt);
+    has_begun_ = has_begun_ || !list_segments(buffer_).empty();
+    if (!has_begun_ && age() > longest_start)
+        return "ffmpeg stopped unexpectedly.";
+    return std::nullopt;
+}
+
+bool Recording::is_outdated(const RecorderSettings& settings) const
+{
+    // Pictures are timed by the PC's clock and sound by counting. After the PC has slept, or its clock was
+    // set, ffmpeg would fill the difference with copies of one picture.
+    auto jump = Milliseconds(core_.clock->unix_millis() - started_at_) - age();
+    return std::chrono::abs(jump) > longest_clock_jump || !records_alike(settings, settings_) ||
+           recorded_monitor(*core_.system.screens, settings.monitor) != area_;
+}
+
+std::vector<std::string> Recording::track_labels() const
+{
+    std::vector<std::string> labels;
+    for (const auto& track : tracks_)
+        labels.push_back(track->label());
+    return labels;
+}
+
+Arguments Recording::arguments(const Encoder& encoder) const
+{
+    Arguments sounds, sound_output;
+    for (std::size_t i = 0; i < tracks_.size(); ++i) {
+        sounds = joined({sounds, tracks_[i]->input()});
+        sound_output = joined({sound_output, {"-map", fmt::format("{}:a", i)}});
+    }
+    if (!tracks_.empty())
+        sound_output = joined({sound_output, {"-c:a", "aac", "-b:a", "160k", "-ar", "48000", "-ac", "2"}});
+
+    auto size = recorded_size(area_.size, settings_);
+    auto filmed = area_;
+    filmed.size = {area_.size.width & ~1u, area_.size.height & ~1u};
+    auto scale =
+        size == filmed.size ? "" : fmt::format(",scale={}:{}:flags=fast_bilinear", size.width, size.height);
+    auto filters = fmt::format("[{}:v]fps={}{},format={}[v]", tracks_.size(), settings_.fps, scale,
+                               Encoder::pixel_format(kind_));
+    // The open segment is written as it goes, and each can be read on from the one before without a gap.
+    const char* seamless = "mpegts_flags=+initial_discontinuity:flush_packets=1";
+    return joined(
+        {sounds,
+         screen_input(core_.system, filmed, settings_.fps, true),
+         {"-filter_complex", filters, "-map", "[v]"},
+         sound_output,
+         encoder.video_arguments(kind_, recorded_kbps(size, settings_), settings_.fps),
+         {"-f", "segment", "-segment_time", std::to_string(segment_seconds), "-segment_format", "mpegts"},
+         {"-segment_format_options", seamless, "-reset_timestamps", "0", segment_pattern}});
+}
+
+void Recording::release_sound(std::optional<std::int64_t> first_picture)
+{
+    // On a busy PC a good while passes between ffmpeg's first picture and its saying so.
+    auto began = core_.clock->uptime();
+    if (auto after_start = Milliseconds(first_picture.value_or(0) - started_at_);
+        after_start.count() >= 0 && started_ + after_start < began)
+        began = started_ + after_start;
+    for (const auto& track : tracks_)
+        track->release(began);
+}
+
+}

@@ -1,0 +1,79 @@
+#include "clips/recorder/triggers.h"
+
+#include <algorithm>
+
+#include "base/folder.h"
+#include "clips/library/clip_files.h"
+#include "platform/folders.h"
+#include "platform/global_keys.h"
+
+namespace pexlo {
+
+namespace {
+
+// 0 when there is none.
+std::int64_t newest_video_time(const Path& folder, int depth)
+{
+    std::int64_t newest = 0;
+    for (const auto& entry : folder_entries(folder)) {
+        if (entry.kind == FolderEntry::Kind::Folder && depth > 0)
+            newest = std::max(newest, newest_video_time(folder / entry.name, depth - 1));
+        else if (entry.kind == FolderEntry::Kind::File && is_video_file(entry.name))
+            newest = std::max(newest, entry.modified);
+    }
+    return newest;
+}
+
+}
+
+Triggers::Triggers(Core& core, Recorder& recorder, Saver& saver)
+    : core_(core), recorder_(recorder), saver_(saver)
+{
+    recorder.settings_changed.listen([this] { take_keys(); });
+    recorder.passed.listen([this] { follow_medal(); });
+    core.ending.listen([this] {
+        std::scoped_lock lock(taking_keys_);
+        ended_ = true;
+        keys_.clear();
+    });
+}
+
+void Triggers::take_keys()
+{
+    std::scoped_lock lock(taking_keys_);
+    keys_.clear();
+    auto settings = recorder_.settings();
+    KeyErrors errors;
+    if (settings.enabled && !ended_)
+        errors = {take_key(settings.clipKey, &Saver::save_clip),
+                  take_key(settings.shotKey, &Saver::save_screenshot)};
+    key_errors_.set(std::move(errors));
+}
+
+std::optional<std::string> Triggers::take_key(std::string_view text, Result<NewClip> (Saver::*save)())
+{
+    auto combo = parse_key_combo(text, Modifiers::Required);
+    if (!combo)
+        return std::nullopt;
+    auto taken =
+        core_.system.keys->take(*combo, [this, save] { core_.run([this, save] { (saver_.*save)(); }); });
+    if (!taken)
+        return taken.error().message();
+    keys_.push_back(*std::move(taken));
+    return std::nullopt;
+}
+
+void Triggers::follow_medal()
+{
+    if (!recorder_.settings().medal || !recorder_.status().running)
+        return newest_of_medal_.reset();
+    if (core_.clock->uptime() < next_look_at_medal_)
+        return;
+    next_look_at_medal_ = core_.clock->uptime() + Seconds(4);
+    auto newest = newest_video_time(core_.system.folders->videos() / "Medal" / "Clips", 2);
+    if (newest_of_medal_ && newest > *newest_of_medal_)
+        core_.run([this] { saver_.save_clip(); });
+    newest_of_medal_ = std::max(newest, newest_of_medal_.value_or(0));
+}
+
+}

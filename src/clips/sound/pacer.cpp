@@ -1,0 +1,43 @@
+#include "clips/sound/pacer.h"
+
+#include <algorithm>
+
+#include "platform/sound.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::int64_t frames_in(Milliseconds time)
+{
+    return time.count() * std::int64_t{sound_frames_per_second} / 1000;
+}
+
+constexpr std::size_t bytes_of(std::int64_t frames)
+{
+    return static_cast<std::size_t>(frames) * sound_frame_bytes;
+}
+
+constexpr auto longest_backlog = frames_in(Milliseconds(200)), kept_backlog = frames_in(Milliseconds(50));
+constexpr auto longest_owed = frames_in(Milliseconds(25));
+
+}
+
+std::string SoundPacer::take_due(Milliseconds now)
+{
+    auto due = frames_in(now - start_) - sent_;
+    if (due < 1)
+        return {};
+    auto queued = static_cast<std::int64_t>(queue_.size() / sound_frame_bytes);
+    if (queued - due > longest_backlog)
+        queue_.erase(0, bytes_of(queued - due - kept_backlog));
+    auto taken = std::min(due, queued);
+    auto frames = queue_.substr(0, bytes_of(taken));
+    queue_.erase(0, frames.size());
+    if (due - taken > longest_owed)
+        frames.resize(bytes_of(taken = due));
+    sent_ += taken;
+    return frames;
+}
+
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/clock.h"
+
+namespace pexlo {
+
+// Makes a steady stream of a captured sound, however that behaves: exactly as many frames as time has
+// passed. What fails to come is silence, and what piles up is dropped.
+class SoundPacer {
+public:
+    explicit SoundPacer(Milliseconds start) : start_(start) {}
+
+    void add(std::string_view frames) { queue_ += frames; }
+    std::string take_due(Milliseconds now);
+
+private:
+    Milliseconds start_;
+    std::int64_t sent_ = 0; // frames
+    std::string queue_;
+};
+
+}

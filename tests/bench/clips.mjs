@@ -1,0 +1,94 @@
+// Recording, saving and exporting beside bare ffmpeg doing the same, and how true to the moment a clip is.
+
+import { mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+
+import { clockIn, discord, encodersOf, ffmpeg, ffprobe, game, latenessIn, openStudio } from "../clips/studio.mjs";
+import { processorTime } from "./shell.mjs";
+
+export const measure = async () => [...(await inStudio("640x360", saving)), ...(await inStudio("1920x1080", recording))];
+
+async function inStudio(size, measuring) {
+    const studio = await openStudio({ size, shows: "scenery" });
+    return measuring(studio).finally(studio.close);
+}
+
+const median = (values) => values.toSorted((a, b) => a - b)[values.length >> 1];
+
+function ratio(name, own, bare, limit, unit = "ms") {
+    return { name, value: own / bare, unit: "times", limit, note: `${Math.round(own)} and ${Math.round(bare)} ${unit}` };
+}
+
+async function timed(work) {
+    const began = performance.now();
+    await work();
+    return performance.now() - began;
+}
+
+// At the same time and with the same arguments; the bare one listens to the speakers itself.
+async function recording({ desk, pexlo, record, buffered }) {
+    await record({ fps: 60 });
+    await buffered(2);
+    const [encoder] = await encodersOf(pexlo.pid);
+    const line = readFileSync(`/proc/${encoder}/cmdline`, "utf8").replace(/s16le.*?unix:[^\0]*/g, "pulse\0-i\0speakers.monitor");
+    const cwd = join(desk.folder, "bare");
+    mkdirSync(cwd);
+    const bare = desk.spawn("nice", ["-n5", ...line.split("\0").slice(0, -1)], { cwd });
+    await wait(3000);
+    const used = () => [pexlo.pid, bare.pid].map(processorTime);
+    const before = used();
+    await wait(15_000);
+    const [own, alone] = used().map((time, i) => (time - before[i]) / 15);
+    return [ratio("clips: recording 1080p60, processor time", own, alone, "1.1", "ms a second")];
+}
+
+async function saving({ desk, pexlo, main, record, buffered, press, fileOf }) {
+    await record();
+    await buffered(14);
+    const buffer = join(pexlo.home, "data/net.pexlo.desktop/module-data/clips/recorder/buffer");
+    const [joined, out] = ["joined.mp4", "out.mp4"].map((name) => join(desk.folder, name));
+    const copy = ["-map", "0", "-c", "copy", "-movflags", "+faststart"];
+    const [own, bare, missing, lateness] = [[], [], [], []];
+    let clip, file;
+    for (let round = 0; round < 5; round++) {
+        const pressed = await press("alt+F8");
+        own.push(Date.now() - pressed.pressedAt);
+        file = await fileOf((clip = pressed.clip));
+        missing.push(pressed.pressedAt - (await clockIn(file)).at(-1));
+        lateness.push(...(await latenessIn(file, 0, game)), ...(await latenessIn(file, 1, discord)));
+        await wait(1500);
+        const segments = readdirSync(buffer).map((name) => join(buffer, name));
+        const recent = segments.sort().filter((path) => statSync(path).mtimeMs > Date.now() - 13_000);
+        bare.push(
+            await timed(async () => {
+                await ffmpeg("-fflags", "+discardcorrupt", "-i", `concat:${recent.join("|")}`, ...copy, joined);
+                await ffmpeg("-ss", (await ffprobe("-show_format", joined)).format.duration - 10, "-i", joined, ...copy, out);
+            }),
+        );
+    }
+
+    await record({ enabled: false });
+    await main.invoke("clips_list");
+    const sameExport = `-filter_complex [0:v]format=yuv420p[v];[0:a:0][0:a:1]amix=normalize=0[a] -map [v] -map [a] -c:v libx264
+        -preset veryfast -tune zerolatency -b:v 6000k -maxrate 8400k -bufsize 12000k -g 30 -c:a aac -b:a 192k -movflags +faststart`;
+    const [ownExports, bareExports] = [[], []];
+    for (let round = 0; round < 5; round++) {
+        ownExports.push(
+            await timed(() => main.invoke("clips_export", { id: clip.id, request: { start: 1, end: 9, target: "save" } })),
+        );
+        bareExports.push(
+            await timed(async () => {
+                await ffprobe("-show_format", "-show_streams", file);
+                await ffmpeg("-ss", "1", "-t", "8", "-i", file, ...sameExport.split(/\s+/), out);
+            }),
+        );
+    }
+    return [
+        ratio("clips: from the key to the finished clip", median(own), median(bare), "1.3"),
+        ratio("clips: an export", median(ownExports), median(bareExports), "1.1"),
+        { name: "clips: the last picture before the key, at worst", value: Math.max(...missing), unit: "ms", limit: "400 ms" },
+        { name: "clips: sound before its picture, at worst", value: -Math.min(...lateness, 0), unit: "ms", limit: "100 ms" },
+        { name: "clips: sound after its picture, at worst", value: Math.max(...lateness, 0), unit: "ms", limit: "250 ms" },
+    ];
+}
