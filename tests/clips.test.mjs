@@ -146,6 +146,12 @@ test("an export holds the chosen seconds, rectangle and tracks", async () => {
     assert.equal(decodeURIComponent(pasted.trim()), `file://${await studio.fileOf(small)}`);
 });
 
+test("a clip goes to a friend sealed", async () => {
+    assert.equal(await refusal(main.invoke("clips_send", { id: clip.id, to: "../kora" })), "rejected:400");
+    const { body, attachments } = await main.invoke("clips_send", { id: clip.id, to: "kora", note: "Look!" });
+    assert.deepEqual([body, attachments.map(({ name, size }) => [name, size])], ["Look!", [[clip.name, clip.size]]]);
+});
+
 test("a screenshot never takes another one's name, and a deleted one lies in the trash", async () => {
     // Every name of the next minutes is taken.
     for (let ahead = 0; ahead < 120; ahead++) {

@@ -8,6 +8,7 @@
 #include "clips/library/clip_files.h"
 #include "clips/recorder/segments.h"
 #include "core/app_state.h"
+#include "e2e/e2e.h"
 #include "files/outgoing.h"
 #include "modules/modules.h"
 #include "platform/dialogs.h"
@@ -214,6 +215,15 @@ Result<> clips_delete(Core& core, std::string id)
     return {};
 }
 
+Result<ChatMessage> clips_send(Core& core, std::string id, std::string to, std::optional<std::string> note)
+{
+    auto path = TRY(clip_file(core, id));
+    TRY(validate_username(to));
+    auto file = TRY(read_outgoing(path, SentAs::Clip));
+    auto uploaded = TRY(upload_sealed_chat_file(core, std::move(file.name), std::move(file.content)));
+    return seal_and_send_message(core, {to, note.value_or(""), TRY(random_uuid()), {uploaded.id}});
+}
+
 // ---- The editor ----
 
 Result<EditorClip> clips_editor_open(Core& core, std::string id)
@@ -253,6 +263,7 @@ void add_clip_commands(Commands& commands)
     commands.add("clips_remove_folder", clips_remove_folder);
     commands.add("clips_reveal", clips_reveal);
     commands.add("clips_screenshot_now", clips_screenshot_now);
+    commands.add("clips_send", clips_send);
     commands.add("clips_set_source", clips_set_source);
     commands.add("clips_sources", clips_sources);
     commands.add("clips_thumb", clips_thumb);

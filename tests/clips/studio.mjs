@@ -47,6 +47,11 @@ export async function openStudio({ size = "640x360", sound = true, shows = "cloc
         }
         pexlo = await start({ desk, service, pc: desk.folder, ...options });
         const main = await pexlo.window("main");
+        await main.see("valid for");
+        const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
+        service.peer.approve({ code, as: "mira" });
+        await main.see("Here is what we found");
+        await main.invoke("settings_set", { settings: { onboarded: true } });
         await main.invoke("module_install", { id: "clips" });
         const state = () => main.invoke("clips_recorder_state");
         return {

@@ -2,6 +2,7 @@ import type {
     CallSignal,
     ChatMessage,
     EpicImportStatus,
+    InstallProgress,
     LinkFlow,
     LinkHostStatus,
     OverlaySettings,
@@ -22,8 +23,8 @@ export interface Events {
     "chat:drag": boolean;
     "chat:dropped": PickedFile[];
     "clip-toast:update": null;
-    "clips:install": unknown;
-    "clips:recorder": unknown;
+    "clips:install": InstallProgress;
+    "clips:recorder": null;
     "community:drag": boolean;
     "community:dropped": PickedFile[];
     "community:events": { events: unknown[]; reset: boolean };
