@@ -148,8 +148,8 @@ test("an export holds the chosen seconds, rectangle and tracks", async () => {
 
 test("a clip goes to a friend sealed", async () => {
     assert.equal(await refusal(main.invoke("clips_send", { id: clip.id, to: "../kora" })), "rejected:400");
-    const { body, attachments } = await main.invoke("clips_send", { id: clip.id, to: "kora", note: "Look!" });
-    assert.deepEqual([body, attachments.map(({ name, size }) => [name, size])], ["Look!", [[clip.name, clip.size]]]);
+    const { body, files } = await main.invoke("clips_send", { id: clip.id, to: "kora", note: "Look!" });
+    assert.deepEqual([body, files.map(({ name, size }) => [name, size])], ["Look!", [[clip.name, clip.size]]]);
 });
 
 test("a screenshot never takes another one's name, and a deleted one lies in the trash", async () => {
@@ -198,7 +198,7 @@ async function smallDisk({ desk }) {
     const ballast = join(folder, "../ballast");
     return {
         folder,
-        fill: () => assert.throws(() => writeFileSync(ballast, Buffer.alloc(4 << 20), { flag: "a" }), /ENOSPC/),
+        fill: () => assert.throws(() => writeFileSync(ballast, Buffer.alloc(5 << 20), { flag: "a" }), /ENOSPC/),
         free: () => rmSync(ballast),
     };
 }

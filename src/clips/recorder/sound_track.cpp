@@ -88,6 +88,7 @@ void SoundTrack::serve(std::stop_token stop)
 void SoundTrack::stream(LocalConnection& encoder, Milliseconds start, std::stop_token stop)
 {
     auto& clock = *core_.clock;
+    auto& sound = *core_.system.sound;
     SoundPacer pacer(start);
     auto send_due = [&] {
         auto due = pacer.take_due(clock.uptime());
@@ -98,9 +99,11 @@ void SoundTrack::stream(LocalConnection& encoder, Milliseconds start, std::stop_
     auto next_look = clock.uptime();
     while (!stop.stop_requested() && !clock.stopping()) {
         if (clock.uptime() >= next_look) {
-            auto root = kind_ == TrackKind::Microphone ? std::nullopt : discord_root(*core_.system.processes);
+            auto root = kind_ == TrackKind::Microphone
+                            ? std::nullopt
+                            : discord_root(*core_.system.processes, sound.playing_processes());
             if (!capture || root != discord)
-                capture = open_capture(*core_.system.sound, kind_, discord = root);
+                capture = open_capture(sound, kind_, discord = root);
             next_look = clock.uptime() + between_looks;
         }
         // The time that went by without a capture is silence, and not the place of what is captured next.

@@ -56,6 +56,9 @@ TEST_F(OtherProgramsTest, NoTreeHoldsWhatIsLeftOut)
     EXPECT_THAT(OtherPrograms(*pc.processes, Voices::Heard).roots_of(playing), ElementsAre(4, 6, 11));
     EXPECT_THAT(OtherPrograms(*pc.processes, Voices::LeftOut).roots_of(playing), ElementsAre(4, 6));
     EXPECT_EQ(discord_root(*pc.processes), 11);
+    pc.processes->add(9, "Z:\\vesktop", 5);
+    EXPECT_EQ(discord_root(*pc.processes), 9);
+    EXPECT_EQ(discord_root(*pc.processes, playing), 11);
 }
 
 TEST_F(OtherProgramsTest, TheScoutFollowsWhoPlays)

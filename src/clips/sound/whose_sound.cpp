@@ -52,16 +52,25 @@ bool is_one_of(std::string_view name, std::span<const std::string_view> names)
 
 }
 
-std::optional<ProcessId> discord_root(Processes& processes)
+std::optional<ProcessId> discord_root(Processes& processes, std::span<const ProcessId> playing)
 {
     std::set<ProcessId> discord;
     for (const auto& process : processes.list())
         if (is_one_of(process.name, discord_names))
             discord.insert(process.pid);
-    for (auto process : discord)
-        if (!discord.contains(processes.parent(process).value_or(0)))
-            return process;
-    return std::nullopt;
+    std::set<ProcessId> roots, heard;
+    for (auto process : discord) {
+        auto root = process;
+        for (std::size_t level = 0; level < discord.size(); ++level) {
+            auto parent = processes.parent(root).value_or(0);
+            if (!discord.contains(parent))
+                break;
+            root = parent;
+        }
+        (std::ranges::find(playing, process) == playing.end() ? roots : heard).insert(root);
+    }
+    const auto& best = heard.empty() ? roots : heard;
+    return best.empty() ? std::nullopt : std::optional(*best.begin());
 }
 
 OtherPrograms::OtherPrograms(Processes& processes, Voices voices)

@@ -9,8 +9,9 @@
 
 namespace pexlo {
 
-// The process of Discord that started its others; none while it does not run.
-std::optional<ProcessId> discord_root(Processes& processes);
+// The process of Discord that started its others; none while it does not run. Of several Discords (another
+// user's, a test version) one that plays something goes first.
+std::optional<ProcessId> discord_root(Processes& processes, std::span<const ProcessId> playing = {});
 
 enum class Voices { Heard, LeftOut }; // of programs that people talk through
 
