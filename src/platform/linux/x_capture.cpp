@@ -86,7 +86,7 @@ private:
         segment_ = xcb_generate_id(server_.connection());
         auto asked =
             xcb_shm_attach_fd_checked(server_.connection(), segment_, file, false); // closes the file
-        return !Owned<xcb_generic_error_t>(xcb_request_check(server_.connection(), asked));
+        return server_.happened(asked);
     }
 
     void release()
@@ -246,8 +246,7 @@ public:
             xcb_input_event_mask_t head;
             std::uint32_t events;
         } wanted{{XCB_INPUT_DEVICE_ALL_MASTER, 1}, on ? 1u << XCB_INPUT_RAW_BUTTON_PRESS : 0u};
-        xcb_input_xi_select_events(x(), root(), 1, &wanted.head);
-        xcb_flush(x());
+        server_.happened(xcb_input_xi_select_events_checked(x(), root(), 1, &wanted.head));
     }
 
 private:
@@ -323,7 +322,7 @@ private:
         if (!server_.has(&xcb_composite_id))
             return said(cannot_capture);
         server_.ask(xcb_composite_query_version, xcb_composite_query_version_reply, 0, 4);
-        if (!std::ranges::count(server_.windows(), window_))
+        if (!server_.attributes(window_))
             return said(source_gone);
         std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_VISIBILITY_CHANGE;
         xcb_change_window_attributes(x(), window_, XCB_CW_EVENT_MASK, &events);
@@ -376,8 +375,7 @@ private:
         if (pixmap_ != XCB_NONE)
             xcb_free_pixmap(x(), pixmap_);
         pixmap_ = xcb_generate_id(x());
-        auto asked = xcb_composite_name_window_pixmap_checked(x(), window_, pixmap_);
-        if (Owned<xcb_generic_error_t>(xcb_request_check(x(), asked)))
+        if (!server_.happened(xcb_composite_name_window_pixmap_checked(x(), window_, pixmap_)))
             pixmap_ = XCB_NONE;
         return pixmap_ != XCB_NONE;
     }
