@@ -99,7 +99,7 @@ TEST_F(CommandsTest, EveryCallGetsItsOneAnswer)
     std::string sharing =
         R"({"id":"","quality":"","frames":"__CHANNEL__:7","withSound":false,"sound":"__CHANNEL__:8")";
     EXPECT_EQ(call("share_start", sharing + "}"), "null");
-    EXPECT_THAT(shell.channels["__CHANNEL__:7"]->messages, testing::ElementsAre("1"));
+    EXPECT_THAT(shell.channels["__CHANNEL__:7"]->messages.copy(), testing::ElementsAre("1"));
     EXPECT_EQ(call("share_start", sharing + R"(,"encoded":null})"), "null");
     EXPECT_EQ(call("share_start", sharing + R"(,"encoded":true})"), "true");
     EXPECT_THAT(call("rate_game", "bytes", true), testing::HasSubstr("used a bytes payload"));

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "core/call_number.h"
 #include "core/command_table.h"
 
 namespace pexlo {
@@ -83,7 +84,10 @@ void Dispatch::handle(PageCall call) const
                               "before using this command.",
                               call.command));
 
-    auto run = [call = std::move(call), arguments = std::move(arguments), command, core]() mutable {
+    static std::atomic<std::uint64_t> calls = 0;
+    auto run = [call = std::move(call), arguments = std::move(arguments), command, core,
+                number = ++calls]() mutable {
+        call_number = number;
         answer(call, command->run({call.command, *core, call.window, arguments}));
         // It may have held a password.
         wipe(arguments);

@@ -19,6 +19,7 @@
 
 namespace pexlo {
 
+class Channel;
 class Dialogs;
 
 struct Point {
@@ -144,14 +145,6 @@ struct PageCall {
     bool own_page = false; // the page comes from the program itself
     std::function<void(std::string json)> resolve;
     std::function<void(std::string json)> reject;
-};
-
-// Messages to one page, in order. Sending to a page that is gone is no error.
-class Channel {
-public:
-    virtual ~Channel() = default;
-    virtual void send_text(std::string_view json) = 0;
-    virtual void send_bytes(std::string bytes) = 0;
 };
 
 // What a scheme answers with: the whole content, or a source that is read where the page asks.

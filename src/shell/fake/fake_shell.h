@@ -7,6 +7,7 @@
 #include <mutex>
 #include <set>
 
+#include "shell/channel.h"
 #include "shell/shell.h"
 
 namespace pexlo {
@@ -69,11 +70,13 @@ private:
     FakeShell& shell_;
 };
 
+// Its page takes nothing until the test says so.
 class FakeChannel final : public Channel {
 public:
-    void send_text(std::string_view json) override { messages.emplace_back(json); }
-    void send_bytes(std::string bytes) override { messages.push_back(std::move(bytes)); }
-    std::vector<std::string> messages;
+    Guarded<std::vector<std::string>> messages;
+
+private:
+    void deliver(std::string message, bool) override { messages.lock()->push_back(std::move(message)); }
 };
 
 class FakeShell final : public Shell {

@@ -5,6 +5,7 @@
 
 #include "base/json.h"
 #include "base/text.h"
+#include "shell/channel.h"
 
 namespace pexlo {
 
@@ -29,8 +30,10 @@ new QWebChannel(qt.webChannelTransport, ({ objects }) => {
         for (const handler of [...handlers]) handler(value);
     });
     native.message.connect((channel, text, bytes) => {
+        native.took(channel, channels.has(channel));
         channels.get(channel)?.(bytes ? bytesOf(text).buffer : text);
     });
+    native.began();
     for (const send of early.splice(0)) send();
 });
 
@@ -106,14 +109,26 @@ void PageBridge::set_listening(std::string event, bool on)
         listening_.erase(event);
 }
 
-void PageBridge::send_text(int channel, std::string_view text)
+void PageBridge::open_channel(int id, std::weak_ptr<Channel> channel)
 {
-    Q_EMIT message(channel, qt_text(text), false);
+    std::erase_if(channels_, [](const auto& entry) { return entry.second.expired(); });
+    channels_[id] = std::move(channel);
 }
 
-void PageBridge::send_bytes(int channel, std::string_view bytes)
+void PageBridge::close_channels()
 {
-    Q_EMIT message(channel, qt_text(base64_encode(bytes)), true);
+    for (const auto& [id, entry] : std::exchange(channels_, {}))
+        if (auto channel = entry.lock())
+            channel->close();
+}
+
+// A channel that the page does not know was named by the page before it.
+void PageBridge::took(int id, bool known)
+{
+    auto entry = channels_.find(id);
+    auto channel = entry == channels_.end() ? nullptr : entry->second.lock();
+    if (channel)
+        known ? channel->page_took_one() : channel->close();
 }
 
 QWebEngineScript PageBridge::script(const std::string& label, const std::string& facts,

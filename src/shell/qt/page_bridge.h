@@ -1,6 +1,8 @@
 #pragma once
 
 #include <functional>
+#include <map>
+#include <memory>
 #include <set>
 #include <string>
 
@@ -11,6 +13,8 @@ class QWebEngineScript;
 
 namespace pexlo {
 
+class Channel;
+
 // The native end of one page's calls, events and channels.
 class PageBridge final : public QObject {
     Q_OBJECT
@@ -18,12 +22,13 @@ public:
     // (id, command, arguments or bytes, whether they are bytes)
     using OnCall = std::function<void(int, std::string, std::string, bool)>;
     explicit PageBridge(OnCall on_call) : on_call_(std::move(on_call)) {}
+    ~PageBridge() override { close_channels(); }
 
     void answer(int id, bool succeeded, const std::string& json);
     void emit_event(std::string_view event, std::string_view payload); // dropped unless the page listens
     void set_listening(std::string event, bool on);
-    void send_text(int channel, std::string_view text);
-    void send_bytes(int channel, std::string_view bytes);
+    void open_channel(int id, std::weak_ptr<Channel> channel);
+    void close_channels();
 
     // Puts `pexloNative` into the page before its own scripts run.
     static QWebEngineScript script(const std::string& label, const std::string& facts,
@@ -31,6 +36,8 @@ public:
 
     Q_INVOKABLE void call(int id, const QString& command, const QString& arguments);
     Q_INVOKABLE void callWithBytes(int id, const QString& command, const QString& base64);
+    Q_INVOKABLE void began() { close_channels(); } // those of the page that was here before
+    Q_INVOKABLE void took(int channel, bool known);
 
 Q_SIGNALS:
     void answered(int id, bool succeeded, const QString& json);
@@ -40,6 +47,7 @@ Q_SIGNALS:
 private:
     OnCall on_call_;
     std::set<std::string, std::less<>> listening_;
+    std::map<int, std::weak_ptr<Channel>> channels_;
 };
 
 }

@@ -11,6 +11,8 @@
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 
+#include "base/text.h"
+#include "shell/channel.h"
 #include "shell/qt/qt_text.h"
 #include "shell/qt/schemes.h"
 #include "shell/qt/window_thread.h"
@@ -22,10 +24,13 @@ namespace {
 class PageChannel final : public Channel {
 public:
     PageChannel(std::shared_ptr<QtWindow> window, int id) : window_(std::move(window)), id_(id) {}
-    void send_text(std::string_view json) override { window_->send(id_, std::string(json), false); }
-    void send_bytes(std::string bytes) override { window_->send(id_, std::move(bytes), true); }
 
 private:
+    void deliver(std::string message, bool bytes) override
+    {
+        window_->send(id_, qt_text(bytes ? base64_encode(message) : std::move(message)), bytes);
+    }
+
     std::shared_ptr<QtWindow> window_;
     int id_;
 };
@@ -163,7 +168,10 @@ std::shared_ptr<Channel> QtShell::channel(const WindowPtr& window, std::string_v
     auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), id);
     if (failure != std::errc() || end != text.data() + text.size())
         return nullptr;
-    return std::make_shared<PageChannel>(std::static_pointer_cast<QtWindow>(window), id);
+    auto qt_window = std::static_pointer_cast<QtWindow>(window);
+    auto channel = std::make_shared<PageChannel>(qt_window, id);
+    qt_window->open_channel(id, channel);
+    return channel;
 }
 
 void QtShell::set_tray(Tray tray)

@@ -288,15 +288,19 @@ void QtWindow::emit(std::string_view event, std::string_view payload)
     });
 }
 
-void QtWindow::send(int channel, std::string message, bool bytes)
+void QtWindow::open_channel(int id, std::weak_ptr<Channel> channel)
+{
+    with_frame([id, channel = std::move(channel)](WindowFrame& frame) {
+        if (frame.bridge)
+            frame.bridge->open_channel(id, channel);
+    });
+}
+
+void QtWindow::send(int channel, QString message, bool bytes)
 {
     with_frame([channel, message = std::move(message), bytes](WindowFrame& frame) {
-        if (!frame.bridge)
-            return;
-        if (bytes)
-            frame.bridge->send_bytes(channel, message);
-        else
-            frame.bridge->send_text(channel, message);
+        if (frame.bridge)
+            Q_EMIT frame.bridge->message(channel, message, bytes);
     });
 }
 

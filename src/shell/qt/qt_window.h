@@ -49,7 +49,8 @@ public:
     void set_listening(std::string event, bool on) override;
     void emit(std::string_view event, std::string_view payload) override;
 
-    void send(int channel, std::string message, bool bytes);
+    void open_channel(int id, std::weak_ptr<Channel> channel);
+    void send(int channel, QString message, bool bytes); // bytes as Base64
 
     QPointer<WindowFrame> frame; // null once the window is gone; touched on the window thread only
 
