@@ -45,7 +45,7 @@ constexpr Feature features[] = {
     {make_calls, begin_calls, add_call_commands},
     {make_overlay, begin_overlay, add_overlay_commands},
     {make_clips, begin_clips, add_clip_commands, {"pexlo-clip", serve_clip}},
-    {make_share, begin_share},
+    {make_share, begin_share, add_share_commands, {"ipc", serve_share_slot}},
 };
 
 }

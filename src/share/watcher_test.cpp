@@ -5,6 +5,7 @@
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
 #include "store/store.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -18,6 +19,7 @@ class ShareWatcherTest : public testing::Test {
 protected:
     ShareWatcherTest()
     {
+        core.windows = std::make_shared<Windows>(core);
         make_share(core);
         auto& watcher = core.share->watcher;
         core.store = Store::open(system.folders->data() / "pexlo.db").value();

@@ -1,0 +1,112 @@
+#include "core/commands.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "core/call_number.h"
+#include "modules/modules.h"
+#include "share/browser_acceleration.h"
+#include "share/share.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::size_t longest_title = 300;
+
+// The main window shares in the voice channels of servers.
+Result<> require_sharing(Core& core, const WindowPtr& window)
+{
+    return window->label() == "main" ? core.modules->require("community") : Result<>();
+}
+
+Result<std::vector<ShareSource>> share_sources(Core& core, const WindowPtr& window)
+{
+    TRY(require_sharing(core, window));
+    return collect_share_sources(core);
+}
+
+Result<ShareStarted> share_start(Core& core, const WindowPtr& window, std::string id, std::string quality,
+                                 std::shared_ptr<Channel> frames, bool with_sound,
+                                 std::shared_ptr<Channel> sound, std::optional<bool> raw,
+                                 std::optional<bool> leave_voice_out,
+                                 std::optional<bool> /* encoded: no graphics card encodes for us */)
+{
+    TRY(require_sharing(core, window));
+    return core.share->start(window, call_number,
+                             {std::move(id), options_of_quality(quality), std::move(frames),
+                              with_sound ? std::move(sound) : nullptr, raw.value_or(false),
+                              leave_voice_out.value_or(false)});
+}
+
+Result<> share_stop(Core& core, const WindowPtr& window)
+{
+    // First: a share must end even when its add-on was removed meanwhile.
+    core.share->stop(window->label(), call_number);
+    return require_sharing(core, window);
+}
+
+Result<> share_encoder(Core& core, const WindowPtr& window, std::optional<bool> encoded,
+                       std::optional<std::uint32_t> kbps, std::optional<bool> high, std::optional<bool> key,
+                       std::optional<bool> follow)
+{
+    TRY(require_sharing(core, window));
+    core.share->wish(window->label(), {encoded, high, key, follow, kbps});
+    return {};
+}
+
+// Whether the browser was changed just now.
+Result<bool> prepare_browser(Core& core, const Browser& browser)
+{
+    auto& watcher = core.share->watcher;
+    std::scoped_lock lock(watcher.changing_browsers);
+    auto marker = TRY(turn_off_acceleration(core, browser));
+    if (!marker)
+        return false;
+    auto markers = load_browser_accel(core);
+    std::erase_if(markers, [&](const auto& old) { return old.browser == browser.id; });
+    markers.push_back(*marker);
+    save_browser_accel(core, markers);
+    watcher.browser_changed();
+    return true;
+}
+
+// The one with that title, else its first.
+std::optional<ShareSource> window_of(Core& core, const Browser& browser, std::string_view title)
+{
+    auto windows = enumerate_share_targets(core);
+    std::erase_if(windows, [&](const auto& source) { return source.browser != browser.id; });
+    if (windows.empty())
+        return std::nullopt;
+    auto same = std::ranges::find_if(
+        windows, [&](const auto& source) { return first_chars(source.title, longest_title) == title; });
+    return same == windows.end() ? windows.front() : *same;
+}
+
+Result<BrowserShare> share_browser(Core& core, const WindowPtr& window, std::string id, std::string title)
+{
+    TRY(require_sharing(core, window));
+    const auto* browser = find_browser(core, id);
+    if (!browser)
+        return rejected(400);
+    bool restarted = TRY(prepare_browser(core, *browser));
+    auto limit = core.clock->uptime() + Seconds(restarted ? 40 : 2);
+    do {
+        if (auto found = window_of(core, *browser, first_chars(title, longest_title)))
+            return BrowserShare{found->id, found->title, restarted};
+    } while (core.clock->uptime() < limit && core.clock->wait(Milliseconds(1200)));
+    return said(fmt::format("The window of {} did not come back. Choose it again.", browser->name));
+}
+
+}
+
+void add_share_commands(Commands& commands)
+{
+    commands.add("share_browser", share_browser);
+    commands.add("share_encoder", share_encoder);
+    commands.add("share_sources", share_sources);
+    commands.add("share_start", share_start);
+    commands.add("share_stop", share_stop);
+}
+
+}

@@ -1,0 +1,93 @@
+// Capturing a moving picture at 1080p, beside bare ffmpeg doing the same.
+import { readFileSync } from "node:fs";
+import { setTimeout as wait } from "node:timers/promises";
+
+import { openDesk } from "../driver.mjs";
+import { readCard, showCard } from "../share/card.mjs";
+import { startSharer } from "../share/sharer.mjs";
+
+const SECONDS = 6;
+const WAYS = [
+    { name: "JPEG at 30", rate: 30, raw: false, bare: ["-pix_fmt", "yuvj420p", "-c:v", "mjpeg", "-q:v", "4"] },
+    { name: "NV12 at 60", rate: 60, raw: true, bare: ["-pix_fmt", "nv12", "-c:v", "rawvideo"] },
+];
+
+export async function measure() {
+    const desk = await openDesk({ size: "1920x1120" });
+    const sharer = await startSharer(desk);
+    try {
+        const rows = [];
+        const still = await showCard(desk, "Still", { size: [1920, 1080], motion: "still" });
+        const moving = await showCard(desk, "Moving", { size: [1920, 1080], motion: "busy" });
+        for (const way of WAYS) {
+            const bare = await capturedByFfmpeg(desk, way);
+            const own = await shared(sharer, moving, way);
+            const resting = await shared(sharer, still, way);
+            const row = (name, value, unit, limit, note) =>
+                rows.push({ name: `share, ${way.name}: ${name}`, value, unit, limit, note });
+            const each = ({ busy, pictures }) => `${(busy / pictures).toFixed(1)} ms each of ${Math.round(pictures)} a second`;
+            row(
+                "processor time",
+                own.busy / own.pictures / (bare.busy / bare.pictures),
+                "× ffmpeg's",
+                "1.5",
+                `${each(own)}; ${each(bare)}`,
+            );
+            row("pictures that reach the page", own.reached / bare.pictures, "× ffmpeg's", "at least 0.9");
+            row("a still window", resting.busy / own.busy, "× a moving one", "0.05");
+            row("age in the page, median", await age(desk, sharer, moving, way), "ms", "150 ms");
+        }
+        return rows;
+    } finally {
+        await sharer.stop();
+        await desk.close();
+    }
+}
+
+// Milliseconds of the native process, and pictures, in a second.
+async function shared({ start, main, pexlo }, { id }, { rate, raw }) {
+    await start({ id, raw, quality: `fhd${rate}` }, { countOnly: true });
+    await wait(2000);
+    const look = async () => {
+        const facts = readFileSync(`/proc/${pexlo.pid}/stat`, "utf8")
+            .replace(/^.*\) /, "")
+            .split(" ");
+        return {
+            at: Date.now(),
+            busy: (Number(facts[11]) + Number(facts[12])) * 10,
+            ...(await main.evaluate(() => ({ ...sharing }))),
+        };
+    };
+    // From one report to another, so that its count and ours are of the same time.
+    const afterReport = async () => {
+        await main.page.waitForFunction((seen) => sharing.reports > seen, { polling: 10 }, (await look()).reports);
+        return look();
+    };
+    const before = await afterReport();
+    await wait(SECONDS * 1000 - 500);
+    const after = await afterReport();
+    await main.invoke("share_stop");
+    const aSecond = (key) => ((after[key] - before[key]) * 1000) / (after.at - before.at);
+    return { busy: aSecond("busy"), pictures: aSecond("reported"), reached: aSecond("counted") };
+}
+
+async function age(desk, sharer, { id }, { rate, raw }) {
+    await sharer.start({ id, raw, quality: `fhd${rate}` });
+    await wait(1500);
+    const got = await sharer.pictures(5);
+    await sharer.main.invoke("share_stop");
+    const input = raw ? ["-f", "rawvideo", "-pix_fmt", "nv12", "-s", "1920x1080"] : ["-f", "mjpeg"];
+    const output = ["-s", "192x108", "-f", "rawvideo", "-pix_fmt", "rgba", "-"];
+    const options = { input: Buffer.concat(got.map(({ bytes }) => bytes)), encoding: "buffer" };
+    const pixels = await desk.run("ffmpeg", ["-v", "error", ...input, "-i", "-", ...output], options);
+    return got.map(({ at }, i) => at - readCard(pixels.subarray(i * 192 * 108 * 4), 192, 108, at).time).sort((a, b) => a - b)[2];
+}
+
+async function capturedByFfmpeg(desk, { rate, bare }) {
+    const input = `-f x11grab -framerate ${rate} -video_size 1920x1080 -i ${desk.display}+0,20`;
+    const command = `ffmpeg -benchmark ${input} -t ${SECONDS} -fps_mode passthrough ${bare.join(" ")} -f null - 2>&1`;
+    const log = await desk.run("sh", ["-c", command]);
+    const [, user, system] = log.match(/utime=([\d.]+)s stime=([\d.]+)s/).map(Number);
+    const frames = Number([...log.matchAll(/frame= *(\d+)/g)].at(-1)[1]);
+    return { busy: ((user + system) * 1000) / SECONDS, pictures: frames / SECONDS };
+}
