@@ -71,16 +71,23 @@ Result<bool> prepare_browser(Core& core, const Browser& browser)
     return true;
 }
 
-// The one with that title, else its first.
-std::optional<ShareSource> window_of(Core& core, const Browser& browser, std::string_view title)
+// The one with that title, else its first. A browser that has just started opens its windows one by one and
+// names them later, so those get a few more looks: another window may show what was not to be shared.
+std::optional<ShareSource> await_window(Core& core, const Browser& browser, std::string_view title,
+                                        bool restarted)
 {
-    auto windows = enumerate_share_targets(core);
-    std::erase_if(windows, [&](const auto& source) { return source.browser != browser.id; });
-    if (windows.empty())
-        return std::nullopt;
-    auto same = std::ranges::find_if(
-        windows, [&](const auto& source) { return first_chars(source.title, longest_title) == title; });
-    return same == windows.end() ? windows.front() : *same;
+    auto limit = core.clock->uptime() + Seconds(restarted ? 40 : 2);
+    int more_looks = restarted && !title.empty() ? 4 : 0;
+    for (;;) {
+        auto windows = enumerate_share_targets(core);
+        std::erase_if(windows, [&](const auto& source) { return source.browser != browser.id; });
+        for (const auto& window : windows)
+            if (first_chars(window.title, longest_title) == title)
+                return window;
+        bool over = windows.empty() ? core.clock->uptime() >= limit : more_looks-- == 0;
+        if (over || !core.clock->wait(Milliseconds(1200)))
+            return windows.empty() ? std::nullopt : std::optional(windows.front());
+    }
 }
 
 Result<BrowserShare> share_browser(Core& core, const WindowPtr& window, std::string id, std::string title)
@@ -90,11 +97,8 @@ Result<BrowserShare> share_browser(Core& core, const WindowPtr& window, std::str
     if (!browser)
         return rejected(400);
     bool restarted = TRY(prepare_browser(core, *browser));
-    auto limit = core.clock->uptime() + Seconds(restarted ? 40 : 2);
-    do {
-        if (auto found = window_of(core, *browser, first_chars(title, longest_title)))
-            return BrowserShare{found->id, found->title, restarted};
-    } while (core.clock->uptime() < limit && core.clock->wait(Milliseconds(1200)));
+    if (auto found = await_window(core, *browser, first_chars(title, longest_title), restarted))
+        return BrowserShare{found->id, found->title, restarted};
     return said(fmt::format("The window of {} did not come back. Choose it again.", browser->name));
 }
 

@@ -1,6 +1,6 @@
 #include "share/sound_thread.h"
 
-#include "clips/sound/scout.h"
+#include "clips/clips.h"
 
 namespace pexlo {
 

@@ -17,12 +17,13 @@ export async function measure() {
     const sharer = await startSharer(desk);
     try {
         const rows = [];
-        const still = await showCard(desk, "Still", { size: [1920, 1080], motion: "still" });
+        await sharer.main.page._client().send("Network.disable"); // the driver would keep a copy of every picture
+        await showCard(desk, "Still", { size: [1920, 1080], motion: "still" });
         const moving = await showCard(desk, "Moving", { size: [1920, 1080], motion: "busy" });
         for (const way of WAYS) {
             const bare = await capturedByFfmpeg(desk, way);
-            const own = await shared(sharer, moving, way);
-            const resting = await shared(sharer, still, way);
+            const own = await shared(sharer, "Moving", way);
+            const resting = await shared(sharer, "Still", way);
             const row = (name, value, unit, limit, note) =>
                 rows.push({ name: `share, ${way.name}: ${name}`, value, unit, limit, note });
             const each = ({ busy, pictures }) => `${(busy / pictures).toFixed(1)} ms each of ${Math.round(pictures)} a second`;
@@ -44,31 +45,45 @@ export async function measure() {
     }
 }
 
-// Milliseconds of the native process, and pictures, in a second.
-async function shared({ start, main, pexlo }, { id }, { rate, raw }) {
-    await start({ id, raw, quality: `fhd${rate}` }, { countOnly: true });
-    await wait(2000);
-    const look = async () => {
+// Milliseconds of the native process, and pictures, in a second: opened as an add-on does, and counted in its track.
+async function shared({ main, pexlo }, title, { rate, raw }) {
+    await main.evaluate(openInPage, rate, raw);
+    await main.click(`.source-tile[title=${title}]`);
+    await main.click(".share-picker .actions .primary");
+    await wait(3000);
+    // From one report to another, so that its count and ours are of the same time.
+    const afterReport = async () => {
+        const counts = await main.evaluate(() => nextReport());
         const facts = readFileSync(`/proc/${pexlo.pid}/stat`, "utf8")
             .replace(/^.*\) /, "")
             .split(" ");
-        return {
-            at: Date.now(),
-            busy: (Number(facts[11]) + Number(facts[12])) * 10,
-            ...(await main.evaluate(() => ({ ...sharing }))),
-        };
-    };
-    // From one report to another, so that its count and ours are of the same time.
-    const afterReport = async () => {
-        await main.page.waitForFunction((seen) => sharing.reports > seen, { polling: 10 }, (await look()).reports);
-        return look();
+        return { at: Date.now(), busy: (Number(facts[11]) + Number(facts[12])) * 10, ...counts };
     };
     const before = await afterReport();
     await wait(SECONDS * 1000 - 500);
     const after = await afterReport();
-    await main.invoke("share_stop");
+    await main.evaluate(() => opened.stop());
     const aSecond = (key) => ((after[key] - before[key]) * 1000) / (after.at - before.at);
-    return { busy: aSecond("busy"), pictures: aSecond("reported"), reached: aSecond("counted") };
+    return { busy: aSecond("busy"), pictures: aSecond("pictures"), reached: aSecond("reached") };
+}
+
+function openInPage(rate, raw) {
+    localStorage.setItem("pexlo.share.fps", rate);
+    __pexlo.prefs.screen.compatible = !raw;
+    const counts = { pictures: 0, reached: 0 };
+    let report, onReport;
+    globalThis.nextReport = () => new Promise((resolve) => (onReport = resolve));
+    const timer = setInterval(() => {
+        if (report === (report = __pexlo.captureReport()) || !report) return;
+        counts.pictures += report.pictures;
+        onReport?.({ ...counts });
+    }, 50);
+    const write = (frame) => (counts.reached++, frame.close());
+    void __pexlo.screen.share().then(async (share) => {
+        globalThis.opened = share;
+        const { readable } = new MediaStreamTrackProcessor({ track: share.stream.getVideoTracks()[0], maxBufferSize: 8 });
+        await readable.pipeTo(new WritableStream({ write })).finally(() => clearInterval(timer));
+    });
 }
 
 async function age(desk, sharer, { id }, { rate, raw }) {
@@ -85,7 +100,7 @@ async function age(desk, sharer, { id }, { rate, raw }) {
 
 async function capturedByFfmpeg(desk, { rate, bare }) {
     const input = `-f x11grab -framerate ${rate} -video_size 1920x1080 -i ${desk.display}+0,20`;
-    const command = `ffmpeg -benchmark ${input} -t ${SECONDS} -fps_mode passthrough ${bare.join(" ")} -f null - 2>&1`;
+    const command = `ffmpeg -benchmark ${input} -t ${SECONDS} -fps_mode vfr ${bare.join(" ")} -f null - 2>&1`;
     const log = await desk.run("sh", ["-c", command]);
     const [, user, system] = log.match(/utime=([\d.]+)s stime=([\d.]+)s/).map(Number);
     const frames = Number([...log.matchAll(/frame= *(\d+)/g)].at(-1)[1]);

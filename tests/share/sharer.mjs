@@ -55,45 +55,36 @@ export async function startSharer(desk, options) {
     };
 }
 
-function startInPage(args, { stopAtOnce, countOnly }) {
+function startInPage(args, { stopAtOnce }) {
     const base64 = (bytes) =>
         new Promise((resolve) => {
             const reader = Object.assign(new FileReader(), { onload: () => resolve(reader.result.split(",")[1]) });
             reader.readAsDataURL(new Blob([bytes]));
         });
     const kept = { pictures: [], sound: [] };
-    const own = (globalThis.sharing = {
-        counted: 0,
-        reported: 0,
-        reports: 0,
+    globalThis.sharing = {
         async take(kind, count) {
             while (kept[kind].length < count) await new Promise((resolve) => setTimeout(resolve, 20));
             const text = async ({ at, bytes }) => ({ at, bytes: kind === "sound" ? bytes : await base64(bytes) });
             return Promise.all(kept[kind].splice(0).slice(-count).map(text));
         },
-    });
-    function keep(bytes) {
-        own.counted++;
-        if (!countOnly) kept.pictures = [...kept.pictures.slice(-99), { at: Date.now(), bytes }];
-    }
+    };
+    const keep = (bytes) => (kept.pictures = [...kept.pictures.slice(-49), { at: Date.now(), bytes }]);
 
     let slots;
-    let sequence = 0;
+    let fetching = false;
     const frames = pexloNative.channel((message) => {
         if (typeof message === "string") return (slots = JSON.parse(message));
         const view = new DataView(message);
         if (view.getUint16(0) === 0xffd8) return keep(message);
-        if (view.getUint8(3) === "2".charCodeAt(0)) {
-            own.reported += view.getUint32(4, true);
-            return own.reports++;
-        }
+        if (fetching || view.getUint8(3) !== "1".charCodeAt(0)) return;
+        fetching = true;
         const request = Object.assign(new XMLHttpRequest(), { responseType: "arraybuffer" });
         request.open("GET", slots.address + view.getUint32(4, true));
-        request.onload = () => {
-            const inSlot = new DataView(request.response).getUint32(0, true);
-            if (inSlot !== view.getUint32(8, true) || inSlot < sequence) return;
-            sequence = inSlot;
-            keep(new Uint8Array(request.response, slots.header));
+        request.onloadend = () => {
+            fetching = false;
+            const isNoticed = request.response && new DataView(request.response).getUint32(0, true) === view.getUint32(8, true);
+            if (isNoticed) keep(new Uint8Array(request.response, slots.header));
         };
         request.send();
     });

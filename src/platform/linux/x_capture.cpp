@@ -121,6 +121,8 @@ public:
         damaged_event_ = xcb_get_extension_data(x(), &xcb_damage_id)->first_event + XCB_DAMAGE_NOTIFY;
         cursor_event_ = xcb_get_extension_data(x(), &xcb_xfixes_id)->first_event + XCB_XFIXES_CURSOR_NOTIFY;
         xcb_xfixes_select_cursor_input(x(), root(), XCB_XFIXES_CURSOR_NOTIFY_MASK_DISPLAY_CURSOR);
+        if (pointer_ == Pointer::Drawn)
+            watch_pointer(0);
         reader_.emplace(server_);
         return attach();
     }
@@ -131,13 +133,15 @@ public:
         if (now() >= next_check_) {
             next_check_ = now() + between_checks;
             check_source();
+            moved_ = true; // nobody tells when a program has put it elsewhere
         }
         if (gone_ || !server_.works())
             return said(source_gone);
         auto target = prepare();
         if (!target)
             return std::nullopt;
-        auto place = pointer_ == Pointer::Drawn ? pointer_place() : std::nullopt;
+        bool moved = std::exchange(moved_, false) && pointer_ == Pointer::Drawn;
+        auto place = moved ? pointer_place() : drawn_pointer_;
         if (!changed_ && place == drawn_pointer_ && (cursor_ || !place))
             return std::nullopt;
 
@@ -172,6 +176,19 @@ protected:
     xcb_connection_t* x() const { return server_.connection(); }
     xcb_window_t root() const { return server_.screen().root; }
 
+    // Raw events reach us whichever window the pointer is in.
+    void watch_pointer(std::uint32_t more_events)
+    {
+        if (!server_.has(&xcb_input_id))
+            return;
+        server_.ask(xcb_input_xi_query_version, xcb_input_xi_query_version_reply, 2, 2);
+        struct {
+            xcb_input_event_mask_t head;
+            std::uint32_t events;
+        } wanted{{XCB_INPUT_DEVICE_ALL_MASTER, 1}, XCB_INPUT_XI_EVENT_MASK_RAW_MOTION | more_events};
+        server_.happened(xcb_input_xi_select_events_checked(x(), root(), 1, &wanted.head));
+    }
+
     void watch_drawing(xcb_window_t window)
     {
         damage_ = xcb_generate_id(x());
@@ -188,6 +205,7 @@ protected:
     void hear_events()
     {
         while (Owned<xcb_generic_event_t> event{xcb_poll_for_event(x())}) {
+            moved_ |= event->response_type != damaged_event_; // the pointer, or the window below it
             if (event->response_type == damaged_event_)
                 changed_ |= concerns(reinterpret_cast<const xcb_damage_notify_event_t&>(*event).area);
             else if (event->response_type == cursor_event_)
@@ -230,24 +248,14 @@ private:
     Moment next_check_;
     Owned<xcb_xfixes_get_cursor_image_reply_t> cursor_; // none since its shape changed
     std::optional<Place> drawn_pointer_;
+    bool moved_ = true;
 };
 
 class MonitorCapture final : public XCapture {
 public:
     MonitorCapture(std::uint64_t handle, Pointer pointer) : XCapture(pointer), handle_(handle) {}
 
-    void follow_clicks(bool on) override
-    {
-        if (!server_.has(&xcb_input_id))
-            return;
-        // Raw events reach us whichever window takes the click.
-        server_.ask(xcb_input_xi_query_version, xcb_input_xi_query_version_reply, 2, 2);
-        struct {
-            xcb_input_event_mask_t head;
-            std::uint32_t events;
-        } wanted{{XCB_INPUT_DEVICE_ALL_MASTER, 1}, on ? 1u << XCB_INPUT_RAW_BUTTON_PRESS : 0u};
-        server_.happened(xcb_input_xi_select_events_checked(x(), root(), 1, &wanted.head));
-    }
+    void follow_clicks(bool on) override { watch_pointer(on ? 1u << XCB_INPUT_RAW_BUTTON_PRESS : 0); }
 
 private:
     Result<> attach() override

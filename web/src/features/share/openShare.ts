@@ -30,7 +30,10 @@ const NO_PICTURE = "The system did not show a picture of that. If it is minimize
 // A window has one share. The native side replaces it by itself, and a stop for the old one would end the new one.
 let giveWay: (() => void) | null = null;
 
-export async function openShare({ source, quality, sound: withSound }: ShareChoice, backend: ShareBackend = nativeBackend): Promise<OpenShare> {
+export async function openShare(
+    { source, quality, sound: withSound }: ShareChoice,
+    backend: ShareBackend = nativeBackend,
+): Promise<OpenShare> {
     let way: PictureWay | null = null;
     let sound: Awaited<ReturnType<typeof openShareSound>> = null;
     let video: MediaStreamTrack | undefined;
@@ -92,9 +95,16 @@ export async function openShare({ source, quality, sound: withSound }: ShareChoi
     function finish() {
         clearTimeout(timer);
         video = way?.track();
-        if (!video) throw new ShareError(stopped ? "Sharing was stopped." : "The picture of the screen could not be sent from here.");
+        if (!video)
+            throw new ShareError(stopped ? "Sharing was stopped." : "The picture of the screen could not be sent from here.");
         video.contentHint = "detail";
-        following.run(() => watch(() => prefs.screen.followClicks, (follow) => tellEncoder({ follow }), { immediate: true }));
+        following.run(() =>
+            watch(
+                () => prefs.screen.followClicks,
+                (follow) => tellEncoder({ follow }),
+                { immediate: true },
+            ),
+        );
         const stream = new MediaStream(sound ? [video, sound.track] : [video]);
         return { stream, sound: sound !== null, carry: (sender: RTCRtpSender) => way?.carry?.(sender), stop };
     }
@@ -114,7 +124,8 @@ export async function openShare({ source, quality, sound: withSound }: ShareChoi
 
 function chooseWay(quality: string, onFirst: () => void) {
     const rate = frameRateOf(quality);
-    const way = (prefs.screen.compatible ? null : slotWay(quality, onFirst)) ?? workerWay(rate, onFirst) ?? pageThreadWay(rate, onFirst);
+    const way =
+        (prefs.screen.compatible ? null : slotWay(quality, onFirst)) ?? workerWay(rate, onFirst) ?? pageThreadWay(rate, onFirst);
     if (!way) throw new ShareError("The picture of the screen could not be drawn here.");
     return way;
 }

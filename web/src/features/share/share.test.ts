@@ -4,6 +4,7 @@ import type { ShareSource } from "@/bridge";
 import { fakeNative } from "../../../tests/native";
 import type { ShareStart } from "./backend";
 import type { ShareChoice } from "./choices";
+import { loadSlot } from "./loadSlot";
 
 let native: ReturnType<typeof fakeNative>;
 const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
@@ -30,7 +31,12 @@ describe("the picker", () => {
         native.answers.share_sources = () => sources;
         const { usePicker } = await import("./usePicker");
         const chosen: ShareChoice[] = [];
-        const picker = effectScope().run(() => usePicker(() => false, (choice) => chosen.push(choice)))!;
+        const picker = effectScope().run(() =>
+            usePicker(
+                () => false,
+                (choice) => chosen.push(choice),
+            ),
+        )!;
         await settle();
         return { picker, chosen };
     }
@@ -102,7 +108,11 @@ describe("opening a share", () => {
                 send = () => this.onloadend!();
             },
             Worker: class {
-                postMessage = (message: object) => toTransform.push(message);
+                onmessage?: (event: object) => void;
+                postMessage(message: any) {
+                    if (message.address) void loadSlot(message).then((data) => this.onmessage!({ data }));
+                    else toTransform.push(message);
+                }
                 terminate() {}
             },
         });
@@ -120,7 +130,10 @@ describe("opening a share", () => {
             onEnded: () => () => {},
         };
         const opening = openShare({ source: source("w:1"), quality: "fhd30", sound: false }, backend);
-        const failure = opening.then(() => null, (error) => error.message);
+        const failure = opening.then(
+            () => null,
+            (error) => error.message,
+        );
         await settle();
         async function show(sequence: number, format = 0, inSlot = sequence) {
             slots[1] = Uint32Array.from({ length: 20 }, (_, i) => [inSlot, inSlot, 2, 2, format, 2, 1, 4][i] ?? 0).buffer;
@@ -178,7 +191,11 @@ describe("opening a share", () => {
             ["a", { type: "transport", selectedCandidatePairId: "b" }],
             ["b", { availableOutgoingBitrate: 4e6 }],
         ]);
-        const sender: any = { track: {}, getParameters: () => ({ codecs: [codec], encodings: [{}] }), getStats: async () => stats };
+        const sender: any = {
+            track: {},
+            getParameters: () => ({ codecs: [codec], encodings: [{}] }),
+            getStats: async () => stats,
+        };
         (await opening).carry(sender);
         await settle(1000);
         expect([sender.pexloEncodedOnce, asked("share_encoder").at(-1)]).toEqual([true, { kbps: 3000, high: true }]);
@@ -188,6 +205,10 @@ describe("opening a share", () => {
         codec.mimeType = "video/VP8";
         await settle(1000);
         await show(4, 2);
-        expect([sender.pexloEncodedOnce, asked("share_encoder").at(-1), toTransform.at(-1)]).toEqual([false, { encoded: false }, { encoded: false }]);
+        expect([sender.pexloEncodedOnce, asked("share_encoder").at(-1), toTransform.at(-1)]).toEqual([
+            false,
+            { encoded: false },
+            { encoded: false },
+        ]);
     });
 });

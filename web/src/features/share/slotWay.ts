@@ -1,7 +1,8 @@
 // Raw pictures, fetched from the native side's slots and written into a generated track.
 
 import { cardPictures } from "./cardPictures";
-import { readSlot, type Slot } from "./messages";
+import { COLOURS, type LoadedSlot } from "./loadSlot";
+import { slotLoader } from "./slotLoader";
 import { decodeJpeg, newestOnly, type PictureWay } from "./way";
 
 declare const MediaStreamTrackGenerator: new (options: { kind: "video" }) => MediaStreamTrack & {
@@ -9,11 +10,6 @@ declare const MediaStreamTrackGenerator: new (options: { kind: "video" }) => Med
 };
 
 const STILL = 900; // ms without a new picture, after which the other side would see the video stall
-const MOST_FETCHES = 2; // one may be slower than a beat
-const COLOURS: Record<string, VideoColorSpaceInit> = {
-    NV12: { primaries: "bt709", transfer: "iec61966-2-1", matrix: "bt709", fullRange: false },
-    BGRX: { primaries: "bt709", transfer: "iec61966-2-1", matrix: "rgb", fullRange: true },
-};
 
 export function slotWay(quality: string, onFirst: () => void): PictureWay | null {
     if (typeof MediaStreamTrackGenerator === "undefined" || !globalThis.VideoFrame) return null;
@@ -34,16 +30,13 @@ export function slotWay(quality: string, onFirst: () => void): PictureWay | null
 
     const card = cardPictures(quality, () => write(placeholder(stamp())));
 
-    function takeSlot(slot: Slot | null, sequence: number) {
+    function takeSlot(slot: LoadedSlot, sequence: number) {
         const gap = sequenceBefore !== null && sequence !== (sequenceBefore + 1) % 2 ** 32;
-        if (!slot || stopped) return; // the next one tells of the gap
         sequenceBefore = sequence;
         if (slot.format === "H264") return card?.take(slot, gap);
         card?.setInUse(false);
-        if (!slot.whole) return;
-        const { format, width: codedWidth, height: codedHeight, planes: layout } = slot;
-        const timestamp = stamp(slot.time);
-        write(new VideoFrame(slot.bytes, { format, codedWidth, codedHeight, layout, timestamp, colorSpace: COLOURS[format] }));
+        if (slot.frame) write(new VideoFrame(slot.frame, { timestamp: stamp(slot.time) }));
+        slot.frame?.close();
     }
 
     const takeJpeg = newestOnly(async (bytes: ArrayBuffer) => {
@@ -57,13 +50,13 @@ export function slotWay(quality: string, onFirst: () => void): PictureWay | null
             write(new VideoFrame(last.frame, { timestamp: stamp() }));
     }, 500);
 
-    let takeNotice: ReturnType<typeof fetchSlots> | undefined;
+    let loader: ReturnType<typeof slotLoader> | undefined;
     return {
         raw: true,
         encoded: card !== null,
         take(message) {
-            if (message.kind === "slots") takeNotice = fetchSlots(message, takeSlot);
-            else if (message.kind === "notice") takeNotice?.(message);
+            if (message.kind === "slots") loader = slotLoader(message, takeSlot);
+            else if (message.kind === "notice") loader?.load(message);
             else void takeJpeg(message.bytes);
         },
         track: () => track,
@@ -72,44 +65,13 @@ export function slotWay(quality: string, onFirst: () => void): PictureWay | null
             stopped = true;
             clearInterval(timer);
             card?.stop();
+            loader?.stop();
             last?.frame.close();
             last = null;
             writer.close().catch(() => {});
             track.stop();
         },
     };
-}
-
-/** Hands on the slots of notices in their order. While too many are on their way, only the newest notice waits. */
-function fetchSlots({ address, header }: { address: string; header: number }, take: (slot: Slot | null, sequence: number) => void) {
-    let fetches = 0;
-    let waiting: { slot: number; sequence: number } | null = null;
-    let before = Promise.resolve();
-
-    return function takeNotice(notice: { slot: number; sequence: number }) {
-        waiting = fetches < MOST_FETCHES ? null : notice;
-        if (waiting) return;
-        fetches++;
-        const content = fetchBytes(address + notice.slot);
-        before = before
-            .then(async () => take(readSlot(await content, header, notice.sequence), notice.sequence))
-            .catch(() => {}) // a slot that makes no frame costs that picture
-            .then(() => {
-                fetches--;
-                if (waiting) takeNotice(waiting);
-            });
-    };
-}
-
-// The engine's fetch knows no schemes of the program's own.
-function fetchBytes(address: string) {
-    return new Promise<ArrayBuffer | null>((resolve) => {
-        const request = new XMLHttpRequest();
-        request.open("GET", address);
-        request.responseType = "arraybuffer";
-        request.onloadend = () => resolve(request.response);
-        request.send();
-    });
 }
 
 /** Rising times in the page's microseconds, as far apart as the pictures were captured. */

@@ -4,9 +4,7 @@ import { errorText } from "@/text/errors";
 import { LINES, storedChoices, type ShareChoice } from "./choices";
 
 const REFRESH = 5000;
-const BROWSERS = new Map(
-    ["Chrome", "Brave", "Edge", "Opera", "Vivaldi", "Chromium"].map((name) => [name.toLowerCase(), name]),
-);
+const BROWSERS = new Map(["Chrome", "Brave", "Edge", "Opera", "Vivaldi", "Chromium"].map((name) => [name.toLowerCase(), name]));
 const nameOf = (browser: string) => BROWSERS.get(browser) ?? browser;
 
 export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice) => void) {
@@ -98,5 +96,18 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
         clearInterval(timer);
     });
 
-    return { ...choices, lines, sources, loadFailure, tab, selected, browserNames, restarting, problem, loadAgain, select, share };
+    return {
+        ...choices,
+        lines,
+        sources,
+        loadFailure,
+        tab,
+        selected,
+        browserNames,
+        restarting,
+        problem,
+        loadAgain,
+        select,
+        share,
+    };
 }

@@ -9,7 +9,13 @@ afterEach(() => void vi.useRealTimers());
 
 function load(file: string, offered: object) {
     const posted: any[] = [];
-    const scope: any = { postMessage: (message: unknown) => posted.push(message), setInterval, clearInterval, performance, ...offered };
+    const scope: any = {
+        postMessage: (message: unknown) => posted.push(message),
+        setInterval,
+        clearInterval,
+        performance,
+        ...offered,
+    };
     runInNewContext(readFileSync(new URL(`../../../public/${file}`, import.meta.url), "utf8"), scope);
     return { scope, posted, send: (data: object) => scope.onmessage({ data }) };
 }
@@ -50,7 +56,10 @@ test("the sound waits for a tenth of a second, and never falls far behind", () =
     add(99);
     expect(play(2)[0]).toEqual([0, 0]);
     add(1);
-    expect(play(2)).toEqual([[1, 2], [-1, -1]]);
+    expect(play(2)).toEqual([
+        [1, 2],
+        [-1, -1],
+    ]);
     add(1500);
     const [left] = play(202);
     expect([left![0], ...left!.slice(199)]).toEqual([1301, 1500, 0, 0]);
