@@ -34,7 +34,13 @@ export async function measure() {
                 "1.5",
                 `${each(own)}; ${each(bare)}`,
             );
-            row("pictures that reach the page", own.reached / bare.pictures, "× ffmpeg's", "at least 0.9");
+            row(
+                "pictures that reach the page",
+                own.reached / bare.pictures,
+                "× ffmpeg's",
+                "at least 0.9",
+                `${Math.round(own.video)} a second become video`,
+            );
             row("a still window", resting.busy / own.busy, "× a moving one", "0.05");
             row("age in the page, median", await age(desk, sharer, moving, way), "ms", "150 ms");
         }
@@ -45,7 +51,7 @@ export async function measure() {
     }
 }
 
-// Milliseconds of the native process, and pictures, in a second: opened as an add-on does, and counted in its track.
+// Milliseconds of the native process, and pictures, in a second: opened as an add-on does, and counted there.
 async function shared({ main, pexlo }, title, { rate, raw }) {
     await main.evaluate(openInPage, rate, raw);
     await main.click(`.source-tile[title=${title}]`);
@@ -64,13 +70,23 @@ async function shared({ main, pexlo }, title, { rate, raw }) {
     const after = await afterReport();
     await main.evaluate(() => opened.stop());
     const aSecond = (key) => ((after[key] - before[key]) * 1000) / (after.at - before.at);
-    return { busy: aSecond("busy"), pictures: aSecond("pictures"), reached: aSecond("reached") };
+    return {
+        busy: aSecond("busy"),
+        pictures: aSecond("pictures"),
+        reached: aSecond(raw ? "video" : "files"),
+        video: aSecond("video"),
+    };
 }
 
 function openInPage(rate, raw) {
     localStorage.setItem("pexlo.share.fps", rate);
     __pexlo.prefs.screen.compatible = !raw;
-    const counts = { pictures: 0, reached: 0 };
+    const counts = { pictures: 0, files: 0, video: 0 };
+    const post = (globalThis.post ??= Worker.prototype.postMessage);
+    Worker.prototype.postMessage = function (message, transfer) {
+        if (message.type === "frame") counts.files++;
+        post.call(this, message, transfer);
+    };
     let report, onReport;
     globalThis.nextReport = () => new Promise((resolve) => (onReport = resolve));
     const timer = setInterval(() => {
@@ -78,7 +94,7 @@ function openInPage(rate, raw) {
         counts.pictures += report.pictures;
         onReport?.({ ...counts });
     }, 50);
-    const write = (frame) => (counts.reached++, frame.close());
+    const write = (frame) => (counts.video++, frame.close());
     void __pexlo.screen.share().then(async (share) => {
         globalThis.opened = share;
         const { readable } = new MediaStreamTrackProcessor({ track: share.stream.getVideoTracks()[0], maxBufferSize: 8 });

@@ -107,7 +107,7 @@ TEST_F(ScreensTest, AWindowIsFollowedThroughItsLife)
     EXPECT_EQ(restored.size, (PixelSize{100, 60}));
     EXPECT_THAT(colours_of(restored), ElementsAre(green));
 
-    xcb_warp_pointer(x, XCB_NONE, window, 0, 0, 0, 0, 50, 30);
+    xcb_test_fake_input(x, XCB_MOTION_NOTIFY, 0, XCB_CURRENT_TIME, root, 50, 30, 0);
     finish();
     EXPECT_TRUE(colours_of(next_picture(*capture)).contains(black));
 
@@ -117,6 +117,18 @@ TEST_F(ScreensTest, AWindowIsFollowedThroughItsLife)
         std::this_thread::yield();
     EXPECT_THAT(screens->windows(), testing::IsEmpty()); // although the list still names it
     EXPECT_FALSE(screens->capture(source(window)));
+}
+
+TEST_F(ScreensTest, AWindowThatIsTakenAwayCountsAsGone)
+{
+    auto window = open({0, 0, 80, 60}, red);
+    auto capture = screens->capture(source(window)).value();
+    xcb_unmap_window(x, window);
+    finish();
+    auto picture = capture->next();
+    for (; picture; picture = capture->next())
+        EXPECT_FALSE(*picture);
+    EXPECT_EQ(picture.error().message(), "That window is gone. Choose another one.");
 }
 
 TEST_F(ScreensTest, OddTitlesAndIconsCostNoOtherWindow)

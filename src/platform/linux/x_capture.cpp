@@ -133,7 +133,7 @@ public:
         if (now() >= next_check_) {
             next_check_ = now() + between_checks;
             check_source();
-            moved_ = true; // nobody tells when a program has put it elsewhere
+            moved_ |= changed_; // nobody tells when a program has put the pointer elsewhere
         }
         if (gone_ || !server_.works())
             return said(source_gone);
@@ -260,10 +260,10 @@ public:
 private:
     Result<> attach() override
     {
+        watch_drawing(root()); // tells of everything at once, which must be heard before the first picture
         check_source();
         if (gone_)
             return said(source_gone);
-        watch_drawing(root());
         return {};
     }
 
@@ -332,7 +332,8 @@ private:
         server_.ask(xcb_composite_query_version, xcb_composite_query_version_reply, 0, 4);
         if (!server_.attributes(window_))
             return said(source_gone);
-        std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_VISIBILITY_CHANGE;
+        std::uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_VISIBILITY_CHANGE |
+                               XCB_EVENT_MASK_PROPERTY_CHANGE;
         xcb_change_window_attributes(x(), window_, XCB_CW_EVENT_MASK, &events);
         kept_already_ = name_pixmap();
         xcb_composite_redirect_window(x(), window_, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
@@ -345,9 +346,8 @@ private:
     // A program may take its window away without destroying it; some do so for a moment to go full screen.
     void check_source() override
     {
-        bool listed = std::ranges::count(server_.windows(), window_) > 0;
-        gone_ |= std::exchange(missing_, !listed) && !listed;
-        hidden_ = is_minimized(server_, window_);
+        bool missing = hidden_ && std::ranges::count(server_.windows(), window_) == 0;
+        gone_ |= std::exchange(missing_, missing) && missing;
     }
 
     void hear(const xcb_generic_event_t& event) override
@@ -366,6 +366,8 @@ private:
         case XCB_UNMAP_NOTIFY:
         case XCB_VISIBILITY_NOTIFY: // a kept window counts as uncovered, so this means that it came back
             outdated_ = true;
+            [[fallthrough]];
+        case XCB_PROPERTY_NOTIFY:
             hidden_ = is_minimized(server_, window_);
             break;
         }

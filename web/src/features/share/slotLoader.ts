@@ -1,7 +1,7 @@
 import type { LoadedSlot, SlotRequest } from "./loadSlot";
 
 // One fetch may take longer than a beat, and would keep the page's own thread busy all the time.
-const WORKERS = 3;
+const WORKERS = 4;
 
 /** Hands on the slots of notices in their order. While all workers are busy, only the newest notice waits. */
 export function slotLoader(
