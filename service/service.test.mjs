@@ -96,6 +96,18 @@ test("a second PC of the same person is announced to the first, and to nobody el
     await fails(404, other.post(`A/link/${id}/approve`, { handoff: "AAAA" }));
 });
 
+test("of two holders the one that approves counts, and a PC that asks anew has left its earlier link", async () => {
+    const [newcomer, one, other] = [signedIn("mira"), signedIn("mira"), signedIn("mira")];
+    const [pub, onePub, otherPub] = [32, 32, 32].map((length) => randomBytes(length).toString("base64"));
+    const earlier = await newcomer.post("A/link", { role: "NEWCOMER", pub });
+    const { id } = await newcomer.post("A/link", { role: "NEWCOMER", pub });
+    await fails(404, one.post(`A/link/${earlier.id}/join`, { pub: onePub }));
+    await one.post(`A/link/${id}/join`, { pub: onePub });
+    await other.post(`A/link/${id}/join`, { pub: otherPub });
+    await one.post(`A/link/${id}/approve`, { handoff: "AAAA" });
+    assert.equal(peer.link(id).holderPub, onePub);
+});
+
 test("what a PC reports becomes its owner's library, and a session counts once", async () => {
     const mira = signedIn("mira");
     await mira.post("A/library", {

@@ -5,13 +5,13 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { generateKeyPairSync } from "node:crypto";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import { request } from "node:https";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
 
 import { startService } from "../service/service.mjs";
+import { deviceOf, readCode } from "./devices.mjs";
 import { start } from "./driver.mjs";
 
 const pc = mkdtempSync(join(tmpdir(), "pexlo-pc-"));
@@ -45,11 +45,7 @@ function filesAbout(name) {
 
 test("a phone scans the code in the window and lets the PC in", async () => {
     await main.see("Scan with Pexlo on your phone");
-    const picture = join(data, "pairing.png");
-    await main.picture(picture);
-    const text = execFileSync("zbarimg", ["--quiet", "--raw", "-Sdisable", "-Sqrcode.enable", picture], {
-        encoding: "utf8",
-    }).trim();
+    const text = await readCode(main, join(data, "pairing.png"));
     const [address, payload] = text.split("#");
     assert.equal(address, `${service.origin}/l`);
     const bytes = Buffer.from(payload, "base64url");
@@ -59,11 +55,11 @@ test("a phone scans the code in the window and lets the PC in", async () => {
         .toString("hex")
         .replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
 
-    const { token } = service.peer.signIn({ as: "mira", name: "Phone", platform: "ANDROID" });
+    const phone = deviceOf(service, "mira");
     const pub = generateKeyPairSync("x25519").publicKey.export({ format: "der", type: "spki" }).subarray(-32).toString("base64");
-    await post(token, `/link/${id}/join`, { pub });
+    await phone("POST", `/link/${id}/join`, { pub });
     const changed = main.next("app:changed");
-    await post(token, `/link/${id}/approve`, { handoff: Buffer.from("sealed keys").toString("base64") });
+    await phone("POST", `/link/${id}/approve`, { handoff: Buffer.from("sealed keys").toString("base64") });
     await changed;
     const { paired, profile } = await main.invoke("app_state");
     assert.deepEqual([paired, profile.username], [true, "mira"]);
@@ -92,17 +88,3 @@ test("the service takes the sign-in back: the PC forgets the account and can be 
     await main.see("Tidewright");
     assert.equal((await main.invoke("app_state")).profile.username, "kora");
 });
-
-// A request of another device that is signed in.
-function post(token, path, body) {
-    return new Promise((resolve, reject) => {
-        const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
-        const options = { method: "POST", ca: readFileSync(service.ca), headers };
-        request(`${service.origin}/api/v1/desktop${path}`, options, (answer) => {
-            answer.resume();
-            answer.statusCode < 300 ? resolve() : reject(new Error(`${path}: ${answer.statusCode}`));
-        })
-            .on("error", reject)
-            .end(JSON.stringify(body));
-    });
-}

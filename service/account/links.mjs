@@ -81,7 +81,7 @@ function announced({ world, device }) {
         }));
 }
 
-/** Answers when the state is no longer the one that was `seen`, and after `wait` seconds in any case. */
+/** Answers when the state is no longer the one that was `seen` or another holder joins, and after `wait` seconds in any case. */
 async function read({ world, device, path, query, headers, gone }) {
     const link = world.passing.links.get(path.id) ?? refuse(404, "This code has expired.");
     const secret = headers["x-pexlo-link"];
@@ -90,7 +90,8 @@ async function read({ world, device, path, query, headers, gone }) {
     const seconds = Math.min(Number(query.get("wait") ?? 0), 15, (link.expiresAt - Date.now()) / 1000);
     const seen = query.get("seen");
     const state = () => (link.expiresAt <= Date.now() && link.state !== "DONE" ? "EXPIRED" : link.state);
-    await world.bells.until(`link ${link.id}`, seconds, gone, () => (seen === null ? state() !== "OPEN" : state() !== seen));
+    const { holderPub } = link; // The digits change with it.
+    await world.bells.until(`link ${link.id}`, seconds, gone, () => state() !== (seen ?? "OPEN") || link.holderPub !== holderPub);
     return { ...linkState(world, link.id), state: state() };
 }
 

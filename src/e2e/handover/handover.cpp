@@ -290,7 +290,11 @@ bool Handover::may_ask_user(const Current& current) const
 void Handover::join_announced()
 {
     auto link = std::make_shared<Link>(Link{.stay = Stay(core_), .role = LinkRole::GivesKeys});
-    if (!loaded_e2e_identity(core_) || !may_ask_user(*current_.lock()))
+    auto is_free = [&](Current& current) {
+        current.announced_meanwhile = !may_ask_user(current);
+        return !current.announced_meanwhile;
+    };
+    if (!loaded_e2e_identity(core_) || !current_.with(is_free))
         return;
     auto all = core_.api->fetch<std::vector<LinkAnnounced>>({.path = "/link/announced", .keep_session = true})
                    .value_or(std::vector<LinkAnnounced>());
@@ -315,6 +319,10 @@ void Handover::join_announced()
         return end(link.get());
     tell_main("link:asked", *asked);
     watch(*link);
+    // A device that asks anew ends its earlier link, and the news of the new one may have come first.
+    if (current_.with(
+            [](Current& current) { return current.announced_meanwhile && current.flow.stage == "expired"; }))
+        link_poll_announced(core_);
 }
 
 Result<LinkFlow> Handover::join(Link& link, const LinkAnnounced& announced, Bytes newcomer)

@@ -36,6 +36,7 @@ private:
         LinkPtr link;   // already while the service is being asked for it
         Bytes newcomer; // the public key of the device that the user is asked about
         std::optional<Milliseconds> refused_at;
+        bool announced_meanwhile = false;
     };
 
     Result<LinkFlow> open(Link& link, Way way);

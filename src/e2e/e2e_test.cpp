@@ -1,0 +1,204 @@
+#include "api/communities.h"
+#include "e2e/channels/channel_items.h"
+#include "e2e/channels/channel_keys.h"
+#include "e2e/e2e_fixture.h"
+#include "e2e/keys/peers.h"
+
+namespace pexlo {
+namespace {
+
+using testing::ElementsAre;
+
+class SealingTest : public E2eTest {
+protected:
+    FakeKeys people{*service};
+    Identity me = people.give_to(*core, "sam"), kora = people.add("kora");
+
+    static MessagePayload with_file(std::string id, char key)
+    {
+        MessagePayload payload;
+        payload.f.push_back(
+            {id, "a.txt", "text/plain", 5, Secret(base64_encode(Bytes(32, key))), base64_encode("ppppppp")});
+        return payload;
+    }
+};
+
+TEST_F(SealingTest, AMessageAndItsFileLeaveSealedAndComeBackOpened)
+{
+    service->answer("POST /app/messages/files", to_json(ChatFile{"f1", "sealed.bin"}));
+    service->answer("POST /app/messages", [](const HttpRequest& request) {
+        ChatMessage kept{.with = "kora",
+                         .mine = true,
+                         .body = read_json(request.body)["body"],
+                         .files = {{.id = "f1", .expired = true}}};
+        return HttpAnswer{.status = 200, .body = to_json(kept)};
+    });
+    MessageToSeal message{"kora", "secret words", "r1", {"f1"}, "drumlin"};
+    EXPECT_EQ(seal_and_send_message(*core, message).error().message(),
+              "A file you attached is no longer ready. Attach it again.");
+    ASSERT_TRUE(upload_sealed_chat_file(*core, "secret.txt", "secret lines"));
+    auto upload = service->await("POST /app/messages/files");
+    auto sent = seal_and_send_message(*core, message).value();
+    EXPECT_EQ(std::tuple(sent.kind, sent.body, to_json(sent.files)),
+              std::tuple("GAME", "secret words",
+                         to_json(std::vector{ChatFile{"f1", "secret.txt", "text/plain", 12, false, true}})));
+    EXPECT_THAT(upload.query + upload.http.body + service->await("POST /app/messages").http.body,
+                Not(testing::ContainsRegex("secret|drumlin")));
+
+    service->answer("GET /app/messages/files/f1", upload.http.body);
+    EXPECT_EQ(open_chat_file(*core, "f1", 12), "secret lines");
+    EXPECT_EQ(service->await("GET /app/messages/files/f1").http.most_bytes, 28u);
+    EXPECT_EQ(seal_and_send_message(*core, {"kora", std::string(8192, 'x'), "r2"}).error().message(),
+              "That message is too long to send.");
+}
+
+TEST_F(SealingTest, AMessageThatDoesNotOpenCostsOnlyItself)
+{
+    service->answer("GET /app/games/drumlin", to_json(GameInfo{{"drumlin", "Drumlin"}}));
+    auto game = direct_text(*kora, *me, {.t = "look", .g = "drumlin"});
+    auto opened = open_messages(
+        *core, {{.with = "kora", .body = game},
+                {.with = "kora", .kind = "GAME", .body = "e2e1.", .files = {{"f1"}}, .game = GameCard()},
+                {.with = "yuki", .body = game},
+                {.with = "kora", .body = "in the clear"},
+                {.with = "kora", .kind = "CALL", .body = "missed"},
+                {.with = "kora", .body = direct_text(*kora, *me, with_file("not listed", 'k'))},
+                {.with = "Kora", .body = game}});
+    std::vector<std::string> shown;
+    for (const auto& one : opened)
+        shown.push_back(one.kind + " " + one.locked.value_or(one.body) + (one.plain ? " plain" : "") +
+                        (one.game ? " " + one.game->title : "") + (one.files.empty() ? "" : " files"));
+    EXPECT_THAT(shown, ElementsAre("GAME look Drumlin", "TEXT unreadable", "TEXT unreadable",
+                                   "TEXT in the clear plain", "CALL missed", "TEXT ", "GAME look Drumlin"));
+    EXPECT_EQ(service->take_all().size(), 2u); // the keys, the game
+    EXPECT_FALSE(load_sealed_file_record(*core, "not listed"));
+}
+
+TEST_F(SealingTest, TheKeyThatOpensAFileComesFirstAndOldKeysGo)
+{
+    auto receive = [&](std::string id, char key) {
+        open_one_message(
+            *core, {.with = "kora", .body = direct_text(*kora, *me, with_file(id, key)), .files = {{id}}});
+    };
+    receive("f1", 'w');
+    service->answer("GET /app/messages/files/f1",
+                    *seal_file_stream({Secret(Bytes(32, 'r')), "ppppppp"}, "lines"));
+    EXPECT_THAT(open_chat_file(*core, "f1", 5).error().message(),
+                testing::StartsWith("That file could not be opened"));
+    receive("f1", 'r');
+    EXPECT_EQ(open_chat_file(*core, "f1", 5), "lines");
+    EXPECT_EQ(load_sealed_file_record(*core, "f1")->key.reveal(), base64_encode(Bytes(32, 'r')));
+
+    clock->advance(Seconds(1));
+    receive("f12", 'k');
+    (void)core->store->kv_set("e2e.file.f", "damaged");
+    clock->advance(Hours(100 * 24));
+    purge_old_sealed_file_records(*core);
+    EXPECT_THAT(core->store->kv_prefix("e2e.file."), ElementsAre(testing::Key("e2e.file.f12")));
+}
+
+class ChannelsTest : public SealingTest {
+protected:
+    const std::string channel = "c1", get = "GET /app/community/channels/c1/keys",
+                      post = "POST /app/community/channels/c1/keys";
+
+    ChannelsTest() { service->answer(post, "", 204); }
+
+    std::string sync(const ChannelKeysWire& state)
+    {
+        service->answer(get, to_json(state));
+        auto synced = sync_channel_keys(*core, channel);
+        return synced ? to_json(*synced) : synced.error().text();
+    }
+    // "2 kora sam": the epoch and who got its key.
+    std::vector<std::string> posted()
+    {
+        std::vector<std::string> lines;
+        for (const auto& one : service->take_all())
+            if (auto body = one.body(); one.request == post) {
+                lines.push_back(body["epoch"].dump());
+                for (const auto& envelope : body["envelopes"])
+                    lines.back() += " " + envelope["username"].get<std::string>();
+            }
+        return lines;
+    }
+};
+
+TEST_F(ChannelsTest, KeysAreMadeSharedAndRenewedButNeverForChangedKeys)
+{
+    people.add("yuki");
+    EXPECT_EQ(sync({.readers = {"sam", "kora", "nobody"}}),
+              R"({"state":"ready","epoch":1,"without":0,"changed":[]})");
+    people.add("kora");
+    EXPECT_EQ(sync({.epoch = 1, .rotate = true, .readers = {"kora", "sam", "kora"}}),
+              R"({"state":"ready","epoch":2,"without":0,"changed":["kora"]})");
+    EXPECT_EQ(sync({.epoch = 2, .missing = {"kora", "yuki"}}),
+              R"({"state":"ready","epoch":2,"without":2,"changed":["kora"]})");
+    EXPECT_THAT(posted(), ElementsAre("1 kora sam", "2 sam", "1 yuki", "2 yuki"));
+
+    EXPECT_EQ(sync({.epoch = 5, .rotate = true, .missing = {"yuki"}}),
+              R"({"state":"waiting","epoch":5,"without":1,"changed":[]})");
+    EXPECT_THAT(current_channel_key(*core, channel).error().message(),
+                testing::StartsWith("This channel's key has not reached"));
+    EXPECT_EQ(sync({.epoch = 5, .orphaned = true}),
+              R"({"state":"ready","epoch":6,"without":0,"changed":[]})");
+    service->answer(post, "", 409);
+    EXPECT_EQ(sync({.epoch = 6, .rotate = true}), "rejected:409");
+    EXPECT_THAT(posted(), ElementsAre("6 sam", "7 sam", "7 sam"));
+    EXPECT_FALSE(cached_channel_keys(*core, channel).keys.contains(7));
+}
+
+TEST_F(ChannelsTest, ASlowerSyncDoesNotBringAnOlderKeyBack)
+{
+    people.add_channel(channel, *kora, *me, 1);
+    // While this sync looks kora up, another one begins and ends with the next key.
+    service->answer("POST /app/e2e/keys", [&](const HttpRequest&) {
+        sync({.epoch = 1, .orphaned = true});
+        return HttpAnswer{.status = 200, .body = to_json(PublishedKeys{{published_identity(*kora)}})};
+    });
+    ASSERT_TRUE(sync_channel_keys(*core, channel));
+    EXPECT_EQ(cached_channel_keys(*core, channel).keys.size(), 2u);
+    service->take_all();
+    for (auto [passed, requests] : {std::pair(45'000, 0u), {1, 1u}}) {
+        clock->advance(Milliseconds(passed));
+        service->answer(get, to_json(ChannelKeysWire{.epoch = 2}));
+        EXPECT_EQ(current_channel_key(*core, channel).value().epoch, 2u);
+        EXPECT_EQ(asked(get), requests);
+    }
+}
+
+TEST_F(ChannelsTest, AListOpensWithOneSyncAndOneLookUpAndEachRowSaysHowItWent)
+{
+    auto place = people.add_channel(channel, *kora, *me), later = place;
+    later.epoch = 2;
+    auto text = channel_text(*kora, place, {.t = "hi"});
+    auto rows =
+        open_channel_items(*core, channel, "msg",
+                           {{"", text, "kora"},
+                            {"", channel_text(*me, place, {.t = "mine"}), "sam"},
+                            {"", text, "gone"},
+                            {"", text, "sam"},
+                            {"", "plain", "kora"},
+                            {"", "e2g1.?", "kora"},
+                            {"", channel_text(*kora, later, {}), "kora"},
+                            {"", *seal_group_text(*kora, place, "msg", std::string(8000, '[')), "kora"},
+                            {"", channel_text(*kora, place, with_file("f1", 'k')), "kora", {"f1"}}});
+    std::vector<std::string> shown;
+    for (const auto& row : rows)
+        shown.push_back(row.locked.value_or(row.text.value_or("")) + (row.unverified ? "?" : "") +
+                        (row.files.empty() ? "" : row.files[0].name));
+    EXPECT_THAT(shown, ElementsAre("hi", "mine", "hi?", "unreadable", "plain", "unreadable", "keys",
+                                   "unreadable", "a.txt"));
+    EXPECT_EQ(service->take_all().size(), 2u);
+
+    auto unknown = *seal_group_doc(*kora, later, "page");
+    auto pages = open_channel_documents(
+        *core, channel,
+        {{"", unknown}, {"", unknown}, {"", *seal_group_doc(*kora, place, "page")}, {"", "AAAA"}});
+    EXPECT_EQ(std::tuple(pages[1].locked, pages[2].bytes, pages[3].text),
+              std::tuple("keys", base64_encode("page"), "AAAA"));
+    EXPECT_EQ(asked(get), 1u);
+}
+
+}
+}

@@ -1,0 +1,231 @@
+#include "e2e/e2e_fixture.h"
+#include "e2e/keys/peers.h"
+
+namespace pexlo {
+namespace {
+
+using testing::IsEmpty;
+
+class OwnKeysTest : public E2eTest {
+protected:
+    std::string set_up() { return setup_e2e_keys(*core).state; }
+
+    bool shown_key_opens_the_backup()
+    {
+        auto mine = account.copy();
+        auto keys = restore_identity_backup(*uuid_bytes(own_id), recovery_key_view(*core).value().key,
+                                            base64_decode(mine.backup.value()).value());
+        return keys && keys->published == verify_published_identity(mine.identity.value()).value().keys;
+    }
+};
+
+TEST_F(OwnKeysTest, TheFirstPcMakesKeysAndFindsThemAgain)
+{
+    EXPECT_EQ(to_json(setup_e2e_keys(*core)),
+              R"({"state":"ready","recoveryPending":true,"offerPhone":true,"generation":1})");
+    EXPECT_EQ(loaded_e2e_identity(*core)->username, "sam");
+    EXPECT_TRUE(shown_key_opens_the_backup());
+    mark_phone_offered(*core);
+
+    start();
+    EXPECT_EQ(to_json(setup_e2e_keys(*core)),
+              R"({"state":"ready","recoveryPending":true,"offerPhone":false,"generation":1})");
+    EXPECT_EQ(asked("PUT /app/e2e/me"), 0u);
+    confirm_recovery_saved(*core);
+    EXPECT_EQ(to_json(reset_e2e_keys(*core).value()),
+              R"({"state":"ready","recoveryPending":true,"offerPhone":true,"generation":2})");
+    EXPECT_TRUE(shown_key_opens_the_backup());
+}
+
+TEST_F(OwnKeysTest, KeysGiveWayToNewerOnesOnlyAndComeBackByRecoveryKey)
+{
+    set_up();
+    auto entry = keyring_entry();
+    publish_elsewhere(1);
+    start();
+    EXPECT_EQ(set_up(), "ready");
+    EXPECT_TRUE(shown_key_opens_the_backup());
+
+    auto old_backup = account.copy().backup;
+    auto old_key = recovery_key_view(*core).value().key;
+    auto newer = publish_elsewhere(2);
+    start();
+    EXPECT_THAT(ensure_e2e_keys(*core).error().message(),
+                testing::StartsWith("This account has encryption keys"));
+    EXPECT_THAT(restore_e2e_keys(*core, Secret("ABCD")).error().message(),
+                testing::StartsWith("That is not a recovery key"));
+    // A service that hands out the backup of keys that were given up.
+    auto backup = std::exchange(account.lock()->backup, old_backup);
+    EXPECT_EQ(restore_e2e_keys(*core, old_key).error().message(),
+              "That recovery key does not open this account's keys.");
+    EXPECT_EQ(keyring_entry(), entry);
+
+    account.lock()->backup = backup;
+    EXPECT_EQ(to_json(restore_e2e_keys(*core, recovery_key_text(newer.keys)).value()),
+              R"({"state":"ready","recoveryPending":false,"offerPhone":false,"generation":2})");
+    start();
+    EXPECT_EQ(set_up(), "ready");
+}
+
+TEST_F(OwnKeysTest, APublicationWithoutAnAnswerIsSettledByTheNextSetUp)
+{
+    for (bool first_keys : {true, false})
+        for (bool arrived : {true, false}) {
+            if (first_keys) {
+                core->sign_out();
+                account.set({own_id});
+                start();
+            }
+            auto generation = first_keys ? 1 : account.copy().identity->generation + 1;
+            service->answer("PUT /app/e2e/me", [&](const HttpRequest& request) {
+                if (arrived)
+                    take_publication(request);
+                return std::nullopt;
+            });
+            first_keys ? (void)set_up() : (void)reset_e2e_keys(*core);
+            EXPECT_EQ(e2e_status_snapshot(*core).state, "unavailable");
+            EXPECT_FALSE(recovery_key_view(*core));
+
+            start();
+            auto status = setup_e2e_keys(*core);
+            EXPECT_EQ(std::tuple(status.state, status.generation, status.recoveryPending),
+                      std::tuple("ready", generation, true));
+            EXPECT_TRUE(shown_key_opens_the_backup());
+        }
+}
+
+TEST_F(OwnKeysTest, KeysThatWereNeverConfirmedDoNotReplaceAnotherDevicesKeys)
+{
+    service->answer("PUT /app/e2e/me", "", 503);
+    EXPECT_EQ(set_up(), "unavailable");
+    publish_elsewhere(1);
+    start();
+    EXPECT_EQ(set_up(), "restore");
+    EXPECT_EQ(asked("PUT /app/e2e/me"), 0u);
+}
+
+TEST_F(OwnKeysTest, ARefusedResetLeavesEverythingAsItWas)
+{
+    set_up();
+    finish_recovery_offer_phone(Stay(*core));
+    auto before = std::tuple(keyring_entry(), core->store->kv_prefix("e2e."), loaded_e2e_identity(*core));
+    for (int status : {409, 401}) {
+        service->answer("PUT /app/e2e/me", "", status);
+        EXPECT_FALSE(reset_e2e_keys(*core));
+        EXPECT_EQ(std::tuple(keyring_entry(), core->store->kv_prefix("e2e."), loaded_e2e_identity(*core)),
+                  before);
+    }
+    EXPECT_TRUE(core->api->has_token());
+}
+
+TEST_F(OwnKeysTest, ALockedKeyringIsNoReasonToGiveKeysUp)
+{
+    set_up();
+    start();
+    pc.secrets->broken = true;
+    EXPECT_EQ(set_up(), "unavailable");
+    EXPECT_FALSE(reset_e2e_keys(*core));
+    EXPECT_EQ(asked("PUT /app/e2e/me"), 0u);
+    pc.secrets->broken = false;
+    EXPECT_TRUE(ensure_e2e_keys(*core));
+}
+
+TEST_F(OwnKeysTest, NothingIsKeptForAnAccountThatLeftMeanwhile)
+{
+    set_up();
+    // The answer is already in the client's hands, so only the encryption itself can notice.
+    auto leave = [&] { forget_e2e_on_sign_out(*core); };
+    for (int status : {200, 409}) {
+        service->answer("PUT /app/e2e/me", [&](const HttpRequest& request) {
+            leave();
+            return status == 200 ? take_publication(request) : HttpAnswer{.status = status};
+        });
+        EXPECT_FALSE(reset_e2e_keys(*core));
+        EXPECT_FALSE(loaded_e2e_identity(*core));
+        EXPECT_EQ(e2e_status_snapshot(*core).state, "unknown");
+    }
+    auto kora = published_identity({"kora", generate_e2e_identity(1).value(), Bytes(16, 'k')});
+    service->answer("POST /app/e2e/keys", [&](const HttpRequest&) {
+        leave();
+        return HttpAnswer{.status = 200, .body = to_json(PublishedKeys{{kora}})};
+    });
+    EXPECT_FALSE(fetch_peer_keys(*core, "kora", KeyLookup::Fresh));
+    EXPECT_THAT(core->store->kv_prefix("e2e."), IsEmpty());
+    core.reset();
+    EXPECT_EQ(keyring_entry(), "");
+}
+
+class PeersTest : public E2eTest {
+protected:
+    FakeKeys people{*service};
+    Identity me = people.give_to(*core, "sam"), kora = people.add("kora");
+
+    void publish(std::vector<E2eIdentity> records)
+    {
+        service->answer("POST /app/e2e/keys", to_json(PublishedKeys{records}));
+    }
+};
+
+TEST_F(PeersTest, ChangedKeysCountOnlyOnceTheyAreAccepted)
+{
+    ASSERT_TRUE(trust_peer(*core, "kora", Trust::Verified));
+    auto before = peer_e2e_status(*core, "kora");
+    EXPECT_TRUE(before.verified);
+
+    auto renewed = people.add("kora");
+    auto changed = peer_e2e_status(*core, "kora");
+    EXPECT_EQ(std::tuple(changed.state, changed.verified, changed.safetyNumber),
+              std::tuple("changed", false, before.safetyNumber));
+    EXPECT_EQ(trust_peer(*core, "kora", Trust::Verified), said("Accept the new keys first."));
+    EXPECT_THAT(seal_and_send_message(*core, {"kora", "hi", "r1"}).error().message(),
+                testing::StartsWith("kora's encryption keys have changed"));
+    EXPECT_EQ(asked("POST /app/messages"), 0u);
+
+    ASSERT_TRUE(trust_peer(*core, "kora", Trust::AcceptNew));
+    auto accepted = peer_e2e_status(*core, "kora");
+    EXPECT_EQ(std::tuple(accepted.state, accepted.verified, accepted.safetyNumber),
+              std::tuple("ok", false, changed.newSafetyNumber));
+    EXPECT_EQ(
+        open_one_message(*core, {.with = "kora", .body = direct_text(*kora, *me, {.t = "from before"})}).body,
+        "from before");
+}
+
+TEST_F(PeersTest, ANameThatPassedToAnotherAccountIsAChangeAndInheritsNoKeys)
+{
+    ASSERT_TRUE(require_friend_keys(*core, "kora"));
+    OwnIdentity heir{"kora", generate_e2e_identity(1).value(), Bytes(16, 'h')};
+    publish({published_identity(heir)});
+    EXPECT_FALSE(require_friend_keys(*core, "kora"));
+    ASSERT_TRUE(trust_peer(*core, "kora", Trust::AcceptNew));
+    EXPECT_EQ(collect_record_keys(require_friend_keys(*core, "kora").value()),
+              std::vector{heir.keys.published.sign});
+}
+
+TEST_F(PeersTest, DoubtfulAnswersPinNothing)
+{
+    auto good = published_identity(*kora), forged = good;
+    forged.generation++;
+    for (auto records : {std::vector{good, good}, {forged}, {published_identity(*me)}}) {
+        publish(records);
+        EXPECT_THAT(require_friend_keys(*core, "kora").error().message(),
+                    testing::StartsWith("This friend has not set up"));
+    }
+    EXPECT_THAT(core->store->kv_prefix("e2e."), IsEmpty());
+}
+
+TEST_F(PeersTest, AnswersServeForFiveMinutesAndForAsLongAsTheServiceIsAway)
+{
+    EXPECT_EQ(fetch_user_e2e_keys(*core, {"Kora", "kora"}, KeyLookup::Recent).size(), 1u);
+    EXPECT_EQ(service->await("POST /app/e2e/keys").http.body, R"({"usernames":["kora"]})");
+    service->answer("POST /app/e2e/keys", "", 401);
+    for (auto [passed, requests] : {std::pair(299, 0u), {1, 1u}}) {
+        clock->advance(Seconds(passed));
+        EXPECT_TRUE(fetch_peer_keys(*core, "kora", KeyLookup::Recent));
+        EXPECT_EQ(asked("POST /app/e2e/keys"), requests);
+    }
+    EXPECT_EQ(require_friend_keys(*core, "yuki").error(), offline().error());
+    EXPECT_TRUE(core->api->has_token());
+}
+
+}
+}
