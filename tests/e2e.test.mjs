@@ -240,7 +240,7 @@ test("a phone that scans gets the keys after Allow", async () => {
 
 test("wherever a reset is cut off, the recovery key that is shown afterwards opens the backup", async () => {
     const cuts = [
-        { on: "GET A/app/e2e/me", delay: 1000, kill: true },
+        { on: "GET A/app/e2e/me", delay: 1000, cut: true, kill: true },
         { on: "PUT A/app/e2e/me", delay: 1000, kill: true }, // it arrives
         { on: "PUT A/app/e2e/me", delay: 1000, cut: true, kill: true }, // it is lost
         { on: "PUT A/app/e2e/me", cut: true },
