@@ -8,6 +8,7 @@
 #include "clips/clips.h"
 #include "core/app_state.h"
 #include "modules/modules.h"
+#include "platform/fake/fake_children.h"
 #include "platform/fake/fake_clipboard.h"
 #include "platform/fake/fake_global_keys.h"
 #include "platform/fake/fake_platform.h"
@@ -18,39 +19,6 @@
 #include "windows/windows.h"
 
 namespace pexlo {
-
-// A script may stand before ffmpeg: what it does not answer itself goes on to the real one.
-class ScriptedChildren final : public Children {
-public:
-    void before_ffmpeg(const std::string& script)
-    {
-        ASSERT_TRUE(replace_file(folder_ / "script", script + "\nexec ffmpeg \"$@\"\n"));
-    }
-
-    Result<std::unique_ptr<Child>> start(const ChildCommand& command) override
-    {
-        auto line = command;
-        if (command.program.filename() == "ffmpeg" && std::filesystem::exists(folder_ / "script")) {
-            line.program = *real_->find("sh");
-            line.arguments.insert(line.arguments.begin(), folder_ / "script");
-        }
-        auto child = TRY(real_->start(line));
-        last_started = child->id();
-        return child;
-    }
-    std::optional<Path> find(std::string_view name) const override
-    {
-        return on_path ? real_->find(name) : std::nullopt;
-    }
-    const VideoTools& video_tools() const override { return real_->video_tools(); }
-
-    std::atomic<bool> on_path = true;
-    std::atomic<ProcessId> last_started = 0;
-
-private:
-    std::shared_ptr<Children> real_ = linux_children();
-    TemporaryFolder folder_;
-};
 
 class ClipsTest : public testing::Test {
 protected:
@@ -92,7 +60,7 @@ protected:
 
     FakeShell shell;
     FakeSystem pc;
-    std::shared_ptr<ScriptedChildren> children = std::make_shared<ScriptedChildren>();
+    std::shared_ptr<FakeChildren> children = std::make_shared<FakeChildren>(linux_children());
     std::shared_ptr<FakeSound> sound = std::make_shared<FakeSound>();
     std::shared_ptr<FakeScreens> screens = std::make_shared<FakeScreens>();
     std::shared_ptr<FakeGlobalKeys> keys = std::make_shared<FakeGlobalKeys>();

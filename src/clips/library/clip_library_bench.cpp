@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
+#include "base/clock.h"
 #include "clips/library/clip_library.h"
 #include "platform/fake/fake_platform.h"
 

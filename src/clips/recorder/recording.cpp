@@ -81,6 +81,9 @@ Recording::~Recording()
 
 std::optional<std::string> Recording::watch()
 {
+    // It would go on without that sound, and nobody would know before the next clip.
+    if (std::ranges::any_of(tracks_, &SoundTrack::has_ended))
+        process_->stop();
     if (auto failure = process_->failure())
         return failure;
     if (age() > longest_hold)

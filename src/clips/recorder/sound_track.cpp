@@ -44,7 +44,10 @@ SoundTrack::SoundTrack(Core& core, TrackKind kind, std::string socket,
     , kind_(kind)
     , socket_(std::move(socket))
     , listener_(std::move(listener))
-    , thread_([this](std::stop_token stop) { serve(stop); })
+    , thread_([this](std::stop_token stop) {
+        serve(stop);
+        has_ended_ = true;
+    })
 {}
 
 SoundTrack::~SoundTrack()

@@ -22,6 +22,7 @@ public:
 
     // Held back until the picture has begun, which was at this uptime. Only the first call counts.
     void release(Milliseconds picture_began);
+    bool has_ended() const { return has_ended_; } // ffmpeg has stopped taking it
 
 private:
     void serve(std::stop_token stop);
@@ -33,6 +34,7 @@ private:
     const std::unique_ptr<LocalListener> listener_;
     Guarded<std::optional<Milliseconds>> picture_began_;
     Bell released_;
+    std::atomic<bool> has_ended_ = false;
     std::jthread thread_;
 };
 

@@ -1,5 +1,7 @@
 #include "clips/sound/scout.h"
 
+#include <functional>
+
 #include "platform/sound_mixer.h"
 
 namespace pexlo {
