@@ -93,6 +93,8 @@ TEST_F(Minisign, TheEnvironmentNamesTheKeysAndAnUnreadableOneIsNone)
     EXPECT_TRUE(update_key().value().signed_bytes(signature("-s key"), content));
     EXPECT_FALSE(update_key().value().signed_file(signature("-s key"), folder / "missing"));
     EXPECT_EQ(shop_key(), std::string(32, 'k'));
+    // The build's setting keeps only the key's own line.
+    EXPECT_TRUE(MinisignKey::read(split(text("key.pub"), '\n')[1]));
 
     for (auto unreadable : {"", "a2V5", "untrusted comment: only"}) {
         setenv("PEXLO_UPDATE_KEY", unreadable, 1);

@@ -31,6 +31,8 @@ export async function measure() {
 
 // In turns, and under a new address each time. As plain scripts both are fetched and parsed, and neither runs.
 async function medians(addresses) {
+    document.body.replaceChildren(); // Drawing the page, or reporting that a script did not run, would drown both figures.
+    addEventListener("error", (event) => event.preventDefault());
     const times = addresses.map(() => []);
     for (let round = 0; round < 41; round++) {
         for (const [i, address] of addresses.entries()) {
