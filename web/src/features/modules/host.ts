@@ -1,7 +1,6 @@
 // The pieces of the host object that belong to no one feature: see hostObject.ts.
 
-import { invoke, listen, type Events } from "@/bridge";
-import type { CommandName } from "@/bridge/native";
+import { invoke } from "@/bridge";
 import {
     Avatar,
     Button,
@@ -24,24 +23,17 @@ import {
 import { prefs } from "@/prefs";
 import { chats, errorText, friends, go, openChat, openGame, profile, readChats, tell, tellError, unread } from "@/store";
 import { siteUrl } from "@/text/pictures";
+import { call, on } from "./reach";
 import { holdReloads } from "./updates";
 
-const COMMANDS = /^(?:(?:vault|clips|community|e2e_group|staff)_[a-z_]+|e2e_peer|e2e_peer_trust)$/;
-const EVENTS = /^(?:community|clips|vault|module|e2e):[a-z0-9._:-]+$/;
-
-// Only a text: anything else could read as one name here and as another when it is sent.
-const fits = (pattern: RegExp, name: unknown) => typeof name === "string" && pattern.test(name);
-
 export const members = {
-    call: (name: string, args?: object): Promise<unknown> =>
-        fits(COMMANDS, name) ? invoke(name as CommandName, args as never) : Promise.reject("rejected:400"),
+    call,
     api: (module: string, method: string, path: string, body?: unknown) => invoke("module_api", { module, method, path, body }),
-    on: (event: string, handler: (payload: unknown) => void) =>
-        fits(EVENTS, event) ? listen(event as keyof Events, handler) : () => {},
+    on,
 
-    async keepWindow(on: boolean) {
-        holdReloads(on);
-        await invoke("window_keep_alive", { on });
+    async keepWindow(kept: boolean) {
+        holdReloads(kept);
+        await invoke("window_keep_alive", { on: kept });
     },
     showWindow: () => invoke("window_show"),
     go: (view: string) => go(view),

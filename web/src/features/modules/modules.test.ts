@@ -4,9 +4,9 @@ import { fakeNative } from "../../../tests/native";
 
 const MINUTE = 60_000;
 
-// Translating the controls takes long on a busy machine: once, before any test's time runs.
+// Translating the store takes long on a busy machine: once, before any test's time runs.
 fakeNative({});
-await import("./host");
+await import("./updates");
 
 beforeEach(() => {
     vi.resetModules();
@@ -20,7 +20,7 @@ afterEach(() => {
 
 test("a script reaches its features' commands and events, and no others", async () => {
     const native = fakeNative({});
-    const { members: host } = await import("./host");
+    const host = await import("./reach");
     const allowed = ["vault_list", "clips_recorder_install", "e2e_group_seal", "staff_state", "e2e_peer", "e2e_peer_trust"];
     for (const name of allowed) await host.call(name);
     const disguised = { toString: () => "vault_list" } as unknown as string;
