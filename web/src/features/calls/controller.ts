@@ -3,6 +3,8 @@
 import { reactive } from "vue";
 import type { CallSignal } from "@/bridge";
 import { errorText } from "@/text/errors";
+import { CallShare } from "../share/callShare";
+import type { ShareChoice } from "../share/choices";
 import { microphoneProblem } from "../voice/microphone";
 import { applySink, onTuning, playedAt, tuneReceiver, tuneSender } from "../voice/tuning";
 import type { CallAdapter, Outcome, SignalKind } from "./adapter";
@@ -49,6 +51,8 @@ interface Call {
     sending?: Promise<unknown>;
     remoteLevel?: () => number;
     connectedAt?: number;
+    /** To begin with, once it is connected. */
+    firstShare?: ShareChoice;
     restarted?: boolean;
     /** What ends the call unless it moves on in time. */
     deadline?: Timer;
@@ -66,6 +70,7 @@ interface Ending {
 
 export class CallController {
     readonly state = reactive(idleState());
+    readonly share = new CallShare();
     /** Settles when the other side has been told of the last call's end: the window must stay until then. */
     farewell: Promise<unknown> = Promise.resolve();
 
@@ -125,6 +130,19 @@ export class CallController {
         if (this.state.phase === "connected") this.sayInOrder(this.call, "state", { muted });
     }
 
+    /** In a call that is not connected yet, as soon as it is. */
+    async startShare(choice: ShareChoice) {
+        const call = this.call;
+        if (!call) return;
+        if (this.state.phase !== "connected") return void (call.firstShare = choice);
+        await this.share.start(choice, {
+            connection: call.connection!,
+            negotiate: () => void call.negotiation!.offer(),
+            tell: (share) => this.sayInOrder(call, "state", { share }),
+            complain: (problem) => (this.state.problem = problem),
+        });
+    }
+
     /** Takes the other side's signals one after the other, each of them once. */
     handle(signal: CallSignal) {
         if (this.seen.has(signal.id)) return;
@@ -168,13 +186,14 @@ export class CallController {
             this.end({ note: "Call ended" });
         } else if (kind === "offer" || kind === "answer") {
             const { sdp } = JSON.parse(payload!);
-            if (typeof sdp === "string") await call.negotiation?.takeDescription(kind, sdp);
+            if (typeof sdp === "string") await call.negotiation?.takeDescription(kind, this.share.rewrite(sdp));
         } else if (kind === "candidate") {
             await call.negotiation?.takeCandidate(JSON.parse(payload!));
         } else if (kind === "state") {
             const { muted, share } = JSON.parse(payload!);
             if (typeof muted === "boolean") this.state.remoteMuted = muted;
             if (typeof share === "boolean") this.state.remoteSharing = share;
+            if (share === false) this.share.remoteStopped();
         }
     }
 
@@ -243,7 +262,7 @@ export class CallController {
         const { connection } = call;
         call.negotiation = new Negotiation(connection, !this.state.incoming, (...said) => this.sayInOrder(call, ...said));
         connection.onconnectionstatechange = () => this.followConnection(call, connection);
-        connection.ontrack = (event) => this.takeTrack(call, event);
+        connection.ontrack = (event) => this.share.takeTrack(event) || this.takeVoice(call, event);
 
         const { stream } = call.microphone!;
         const senders = stream.getTracks().map((track) => connection.addTrack(track, stream));
@@ -254,9 +273,7 @@ export class CallController {
         return true;
     }
 
-    private takeTrack(call: Call, { track, receiver, streams }: RTCTrackEvent) {
-        // A picture, and the sound that comes with one, is a shared screen.
-        if (track.kind !== "audio" || streams.some((stream) => stream.getVideoTracks().length)) return;
+    private takeVoice(call: Call, { track, receiver }: RTCTrackEvent) {
         const voice = new MediaStream([track]);
         const audio = this.audio ?? new Audio();
         audio.srcObject = voice;
@@ -290,7 +307,11 @@ export class CallController {
         this.adapter.tone("connected");
         if (this.state.muted) this.setMuted(true);
         const ticking = setInterval(() => (this.state.seconds = Math.round(secondsOf(call))), 1000);
-        call.cleanUps.push(() => clearInterval(ticking));
+        call.cleanUps.push(
+            () => clearInterval(ticking),
+            () => this.share.reset(),
+        );
+        if (call.firstShare) void this.startShare(call.firstShare);
     }
 
     private giveUp(call: Call, ending?: Ending) {

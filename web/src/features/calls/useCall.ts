@@ -4,6 +4,7 @@ import { computed, onScopeDispose, ref, shallowRef, watch, watchEffect } from "v
 import { invoke, listen, type ChatPerson, type VoicePerson } from "@/bridge";
 import { windowControl } from "@/bridge/window";
 import { overlayVoice } from "../overlay/shown";
+import type { ShareChoice } from "../share/choices";
 import { playSound } from "../sounds/sounds";
 import { onKeybind } from "../voice/keys";
 import { useSpeaking } from "../voice/levels";
@@ -21,6 +22,7 @@ export function useCall(username: string, start: string | null, adapter = progra
     const me = shallowRef<ChatPerson | null>(null);
     /** A call has run in this window, or the one that it was opened for is gone. */
     const over = ref(false);
+    const picking = ref(false);
     let closing: ReturnType<typeof setTimeout> | undefined;
 
     const ifCurrent = (act: () => void) => (callId: string) => callId === state.callId && act();
@@ -60,12 +62,24 @@ export function useCall(username: string, start: string | null, adapter = progra
         else if (state.phase === "idle") ended();
     }
 
-    function begin(_mode: string) {
-        void controller.start();
+    function begin(mode: string) {
+        if (mode !== "share") return void controller.start();
+        picking.value = !controller.share.state.sharing;
+        clearTimeout(closing);
+        closing = undefined;
+    }
+
+    /** Without a call, the choice starts one; so does closing the picker that the window was opened for. */
+    function picked(choice: ShareChoice | null) {
+        picking.value = false;
+        if (choice || (start === "share" && !over.value)) void controller.start();
+        else if (state.phase === "idle") ended();
+        if (choice) void controller.startShare(choice);
     }
 
     function ended() {
         over.value = true;
+        picking.value = false;
         clearTimeout(closing);
         if (state.problem) return;
         closing = setTimeout(async () => {
@@ -116,7 +130,7 @@ export function useCall(username: string, start: string | null, adapter = progra
         overlayVoice(state.phase === "connected" ? { title: theirs.value.name, people } : null);
     });
 
-    return { controller, state, mine, theirs, over, answer, hangUp, toggleMute };
+    return { controller, state, mine, theirs, over, picking, picked, answer, hangUp, toggleMute };
 }
 
 function shownAs({ username, displayName, avatarUrl }: ChatPerson, speaks: boolean, muted: boolean, me: boolean): VoicePerson {

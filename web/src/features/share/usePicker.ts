@@ -39,7 +39,7 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
         try {
             const list = await invoke("share_sources");
             if (restarting.value) return; // the browser's window is away only for a moment
-            if (!sources.value) tab.value = list.some(({ kind }) => kind === "window") ? "window" : "screen";
+            if (!sources.value && !list.some(({ kind }) => kind === "window")) tab.value = "screen";
             sources.value = list;
             loadFailure.value = null;
             if (!selected.value) selectedId.value = null;

@@ -1,0 +1,110 @@
+// One of two people in a call shares a window; what the other sees and hears is read at their page and speakers.
+
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+
+import { startService } from "../service/service.mjs";
+import { press, seat } from "./callers.mjs";
+import { until } from "./driver.mjs";
+import { readCard, showCard } from "./share/card.mjs";
+
+const [CARD, HERS, KORAS] = [1000, 1600, 2500];
+let service, mira, kora, sharing, watching, card;
+
+before(async () => {
+    service = await startService();
+    [mira, kora] = await Promise.all([seat(service, "mira"), seat(service, "kora")]);
+    card = await showCard(mira.desk, "Card", { hertz: CARD });
+    kora.hum(KORAS);
+});
+after(async () => {
+    await Promise.all([mira?.leave(), kora?.leave()]);
+    await service?.stop();
+});
+
+async function choose(source, window = sharing) {
+    await window.click(`.source-tile[title="${source}"]`);
+    await window.click(".share-picker .actions .primary");
+}
+
+async function look(window) {
+    const { pixels, now } = await window.evaluate(() => {
+        const context = document.createElement("canvas").getContext("2d");
+        const video = document.querySelector(".remote-screen video");
+        if (video) context.drawImage(video, 0, 0, 96, 64);
+        return { pixels: [...context.getImageData(0, 0, 96, 64).data], now: Date.now() };
+    });
+    return readCard(pixels, 96, 64, now);
+}
+
+// In its colours, with a time on its clock that was still to come.
+async function seesTheCard(window = watching, mostOff = 10) {
+    const asked = Date.now();
+    let seen;
+    const isCard = async () => (seen = await look(window)).off <= mostOff && seen.time > asked;
+    await until(isCard, "the card").catch((failure) => assert.fail(`${failure} Seen last: ${JSON.stringify(seen)}`));
+}
+
+async function stop() {
+    await press(sharing, "Stop sharing");
+    await watching.page.waitForSelector(".remote-screen", { hidden: true, timeout: 0 });
+}
+
+test("a call that begins with a share shows the window and plays its sound", async () => {
+    await mira.main.invoke("call_open", { username: "kora", mode: "share" });
+    sharing = await mira.windowWith(kora);
+    await choose("Card");
+    await kora.answer();
+    watching = await kora.windowWith(mira);
+    await seesTheCard();
+    await kora.hears(CARD);
+
+    await watching.page.focus(".remote-screen");
+    await watching.page.keyboard.press("m");
+    await kora.hearsNo(CARD);
+    await watching.page.keyboard.press("m");
+    await kora.hears(CARD);
+    await stop();
+    await kora.hearsNo(CARD);
+});
+
+test("the call's voices do not come back with a whole screen", async () => {
+    await press(sharing, "Share screen");
+    await sharing.click("text=Screens");
+    await choose("Screen 1");
+    await Promise.all([mira.hears(KORAS), kora.hears(CARD)]);
+    await kora.hearsNo(KORAS);
+    await stop();
+});
+
+// The engine makes video of a canvas by BT.601 and shows all video by BT.709, which shifts strong colours by up to 22.
+for (const [way, missing, mostOff] of [
+    ["raw pictures", "nothing", 10],
+    ["the drawing worker", "MediaStreamTrackGenerator", 30],
+    ["the page's thread", "OffscreenCanvas", 30],
+])
+    test(`${way}: the picture moves on while the call's window is minimized`, async () => {
+        await sharing.evaluate((name) => delete globalThis[name], missing);
+        await press(sharing, "Share screen");
+        await choose("Card");
+        await seesTheCard(watching, mostOff);
+        const hidden = sharing.next("module:seen");
+        await sharing.invoke("window_control", { action: "minimize" });
+        assert.equal(await hidden, false);
+        for (let i = 0; i < 3; i++) await seesTheCard(watching, mostOff);
+        await kora.hears(CARD);
+        await mira.main.invoke("call_open", { username: "kora", mode: "voice" });
+        await stop();
+    });
+
+test("both share at once; a window that closes ends its share and nothing else", async () => {
+    await showCard(kora.desk, "Hers", { hertz: HERS });
+    await Promise.all([press(sharing, "Share screen"), press(watching, "Share screen")]);
+    service.peer.script({ on: "POST A/app/calls/signal", delay: 700, times: 4 }); // their offers cross
+    await Promise.all([choose("Card"), choose("Hers", watching)]);
+    await Promise.all([seesTheCard(watching, 30), seesTheCard(sharing)]);
+    card.close();
+    await watching.page.waitForSelector(".remote-screen", { hidden: true, timeout: 0 });
+    await sharing.see("Share screen");
+    await Promise.all([seesTheCard(sharing), mira.hears(HERS), mira.hears(KORAS)]);
+});
