@@ -179,7 +179,7 @@ TEST_F(ShareTest, AWindowBringsItsOwnSoundUnlessTheCallIsInIt)
     auto pieces = std::make_shared<FakeChannel>();
     ASSERT_TRUE(start(kora, 1, pieces).value().sound);
     sound->captures.lock()->at("only 7") = "abcd";
-    await([&] { return pieces->untaken() > 0; });
+    await([&] { return !pieces->messages.copy().empty(); });
     EXPECT_THAT(pieces->messages.copy(), ElementsAre(R"("YWJjZA==")"));
 
     for (ProcessId holds_the_call : {1, 8}) {
