@@ -1,7 +1,7 @@
 // People who call each other: each has a Pexlo, a desk, speakers and a microphone of their own.
 
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -65,8 +65,8 @@ export async function seat(service, username, { games, ...options } = {}) {
             ),
         /** Fills the screen; gives its window. */
         async play(name) {
-            const file = readdirSync(pc, { recursive: true }).find((path) => path.endsWith(`/${name}.exe`));
-            desk.spawn(join(pc, file), ["full"]);
+            const [file] = (await desk.run("find", [pc, "-name", `${name}.exe`])).split("\n");
+            desk.spawn(file, ["full"]);
             await until(async () => (await main.invoke("app_state")).playing, "the game");
             return until(async () => (await desk.run("xdotool", ["search", "--name", `^${name}$`]).catch(() => "")).trim());
         },

@@ -53,7 +53,8 @@ test("it rings, they hear each other, and mute, gate and push-to-talk silence a 
     await kora.hears(MIRAS);
 
     await mira.main.invoke("keybinds_set", { bindings: [{ action: "ptt", key: "V" }] });
-    await mira.setVoice({ ...plainVoice, pushToTalk: true });
+    // A gate that is closed for a while takes the hum for the room's noise.
+    await mira.setVoice({ ...plainVoice, gate: "off", pushToTalk: true });
     await kora.hearsNo(MIRAS);
     await mira.desk.run("xdotool", ["keydown", "v"]);
     await kora.hears(MIRAS);

@@ -19,8 +19,8 @@ for (const compositor of [false, true])
                 "xdotool",
                 commands.flatMap((command) => command.split(" ")),
             );
-        const picture = (name) =>
-            process.env.PEXLO_PICTURES && mira.desk.picture(`${process.env.PEXLO_PICTURES}/${name}-${compositor}.png`);
+        const picture = (name, { desk } = mira) =>
+            process.env.PEXLO_PICTURES && desk.picture(`${process.env.PEXLO_PICTURES}/${name}-${compositor}.png`);
         const find = async (title) => (await xdotool(`search --onlyvisible --name ^${title}$`).catch(() => "")).trim();
         const colourAt = (x, y) =>
             mira.desk.run("import", ["-window", "root", "-crop", `1x1+${x}+${y}`, "-format", "%[hex:p]", "info:"]);
@@ -75,7 +75,7 @@ for (const compositor of [false, true])
             call = await mira.windowWith(kora);
             await call.see("Voice Connected");
             await call.page.waitForSelector(".speaking");
-            await picture("call");
+            await picture("call", kora);
         });
 
         test("the card stands above the game, and clicks pass through it", async () => {

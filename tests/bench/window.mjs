@@ -57,7 +57,7 @@ async function compareStarts() {
     return [own, bare].map((times) => times.sort((a, b) => a - b)[3]);
 }
 
-async function timeToPaint(program) {
+export async function timeToPaint(program) {
     const started = await start({ program });
     try {
         const page = await started.anyPage();
