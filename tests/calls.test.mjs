@@ -120,8 +120,12 @@ test("the suppressor takes a steady hum out of the microphone", async () => {
     await mira.setVoice({ ...plainVoice, gate: "off" });
     const [window] = await connect(mira, kora);
     await kora.hears(MIRAS);
+    const captures = () => mira.desk.run("pactl", ["list", "short", "source-outputs"]);
+    const before = await captures();
     await mira.setVoice({ ...plainVoice, gate: "off", noise: "strong" });
-    await kora.hearsNo(MIRAS);
+    // For longer than it takes to find a suppressor dead; the engine's own would then get a new capture.
+    for (let i = 0; i < 7; i++) await kora.hearsNo(MIRAS);
+    assert.equal(await captures(), before);
     await press(window, "Hang up");
     assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
 });

@@ -2,21 +2,9 @@ import type { OverlaySettings, VoiceShown } from "@/bridge";
 import type { DemoAnswers } from "@/bridge/demo";
 import { PEOPLE } from "@/bridge/demo/people";
 import { demoState } from "@/bridge/demo/world";
+import { DEFAULT_OVERLAY } from "./settings";
 
-const settings: OverlaySettings = {
-    enabled: true,
-    voice: true,
-    side: "left",
-    place: "top",
-    size: "normal",
-    names: true,
-    onlySpeaking: false,
-    opacity: 90,
-    panel: true,
-    panelKey: "Alt+M",
-    voiceAt: null,
-    notesAt: null,
-};
+const settings: OverlaySettings = { ...DEFAULT_OVERLAY, enabled: true };
 const busy = demoState !== "empty";
 const voice = (): VoiceShown => ({
     title: "Squad - general",

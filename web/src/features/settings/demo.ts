@@ -1,21 +1,9 @@
 import type { OverlaySettings } from "@/bridge";
 import type { DemoAnswers } from "@/bridge/demo";
 import { ago, app, games, keyOf } from "@/bridge/demo/world";
+import { DEFAULT_OVERLAY } from "../overlay/settings";
 
-let overlay: OverlaySettings = {
-    enabled: true,
-    voice: true,
-    side: "left",
-    place: "top",
-    size: "normal",
-    names: true,
-    onlySpeaking: false,
-    opacity: 90,
-    panel: true,
-    panelKey: "Alt+M",
-    voiceAt: null,
-    notesAt: null,
-};
+let overlay: OverlaySettings = { ...DEFAULT_OVERLAY, enabled: true };
 
 const hidden = new Set<string>();
 let folder = "C:\\Pexlo Games";
