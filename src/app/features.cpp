@@ -3,6 +3,7 @@
 #include "api/client.h"
 #include "app/commands.h"
 #include "app/settings.h"
+#include "autofill/autofill.h"
 #include "calls/calls.h"
 #include "clips/clips.h"
 #include "connection/connection.h"
@@ -15,6 +16,7 @@
 #include "share/share.h"
 #include "social/social.h"
 #include "store/store.h"
+#include "vault/vault.h"
 #include "windows/commands.h"
 #include "windows/windows.h"
 
@@ -44,6 +46,8 @@ constexpr Feature features[] = {
     {.add_commands = add_social_commands},
     {make_calls, begin_calls, add_call_commands},
     {make_overlay, begin_overlay, add_overlay_commands},
+    {make_vault, begin_vault, add_vault_commands},
+    {make_autofill, begin_autofill, add_autofill_commands},
     {make_clips, begin_clips, add_clip_commands, {"pexlo-clip", serve_clip}},
     {make_share, begin_share, add_share_commands, {"ipc", serve_share_slot}},
 };

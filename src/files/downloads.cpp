@@ -5,6 +5,7 @@
 
 #include <fmt/format.h>
 
+#include "base/characters.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -32,8 +33,7 @@ bool is_device(std::string_view stem)
 // around.
 bool is_unsafe(char32_t c)
 {
-    return c < 0x20 || (c >= 0x7f && c < 0xa0) || (c >= 0x202a && c <= 0x202e) ||
-           (c >= 0x2066 && c <= 0x2069) ||
+    return is_control(c) || (c >= 0x202a && c <= 0x202e) || (c >= 0x2066 && c <= 0x2069) ||
            (c < 0x80 && std::string_view("<>:\"|?*").contains(static_cast<char>(c)));
 }
 

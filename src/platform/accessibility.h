@@ -33,8 +33,9 @@ public:
 
     // The page's first text and password fields, in their order; none when the page cannot be read.
     virtual std::optional<std::vector<PageElement>> fields(std::size_t most) = 0;
-    // What has the keyboard, if that is the page or lies inside it.
+    // Where the keys go when the page has the keyboard.
     virtual std::optional<PageElement> focused() = 0;
+    // They go there now.
     virtual bool has_focus(const PageElement& element) = 0;
     // Only asks: the page may hand the focus on.
     virtual bool ask_for_focus(const PageElement& element) = 0;

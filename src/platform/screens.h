@@ -39,6 +39,7 @@ struct ScreenWindow {
     std::optional<ProcessId> process;
     ScreenArea area; // without the frame that the desktop puts around it
     bool minimized = false;
+    std::string window_class; // what kind of window its program calls it
 };
 
 struct CaptureSource {

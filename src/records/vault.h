@@ -1,5 +1,5 @@
-// The password vault: its content, what the page sees of it, and logins shared between people. Passwords and
-// two-factor secrets are Secrets here, so a record that holds them is moved, not copied.
+// The password vault: its content, what the page sees of it, and logins shared between people. Passwords,
+// notes and two-factor secrets are Secrets here, so a record that holds them is moved, not copied.
 #pragma once
 
 #include "base/record.h"
@@ -20,7 +20,9 @@ struct SentBy {
 struct VaultEntry {
     std::string id, title, username;
     Secret password;
-    std::string url, notes, folder;
+    std::string url;
+    Secret notes;
+    std::string folder;
     bool favorite = false;
     Secret totp; // a two-factor key or an "otpauth:" address; empty for none
     std::string createdAt, updatedAt, passwordChangedAt;
@@ -43,7 +45,9 @@ struct EntryInput {
     std::string id; // empty for a new entry
     std::string title, username;
     Secret password;
-    std::string url, notes, folder;
+    std::string url;
+    Secret notes;
+    std::string folder;
     bool favorite = false;
     Secret totp;
     RECORD(EntryInput, DEFAULTED(id), title, DEFAULTED(username), DEFAULTED(password), DEFAULTED(url),
@@ -98,8 +102,8 @@ struct FillCard {
 struct SharedEntry {
     std::string title, username;
     Secret password;
-    std::string url, notes;
-    Secret totp;
+    std::string url;
+    Secret notes, totp;
     RECORD(SharedEntry, title, DEFAULTED(username), DEFAULTED(password), DEFAULTED(url), DEFAULTED(notes),
            DEFAULTED(totp))
 };
@@ -107,7 +111,7 @@ struct SharedEntry {
 // What is sealed in a share's envelope.
 struct ShareBody {
     std::string kind = "pexlo-vault-share-v1";
-    std::string from, to; // user identifiers
+    std::string from, to; // user names
     std::string at;
     SharedEntry entry;
     RECORD(ShareBody, kind, from, to, at, entry)

@@ -1,7 +1,8 @@
-#include "vault/upkeep.h"
-
+// What happens to the vault without being asked for.
 #include "api/client.h"
+#include "vault/phone_copy.h"
 #include "vault/vault.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -18,7 +19,10 @@ void lock_idle_vault(Core& core)
 Result<> update_vault_copy(Core& core, bool& copy_there)
 {
     if (core.vault->copied_to_phone() && core.vault->exists()) {
-        auto copy = TRY(core.vault->sealed_phone_copy());
+        auto account = TRY(ensure_e2e_keys(core));
+        auto file = TRY(read_vault_file(core.vault->file()));
+        auto now = static_cast<std::uint64_t>(core.clock->unix_millis());
+        auto copy = TRY(seal_vault_phone_copy(*account, file, now));
         TRY(core.api->send({.method = "PUT",
                             .path = "/app/vault/copy",
                             .body = RequestBody::bytes(std::move(copy)),
@@ -51,7 +55,16 @@ void keep_vault_copied(Core& core)
 
 }
 
-void begin_vault_upkeep(Core& core)
+void make_vault(Core& core)
+{
+    core.vault = std::make_shared<Vault>(core.module_data_folder("vault") / "vault.pxvt", core.clock);
+    core.windows->happened.listen([&core](const WindowEvent& event) {
+        if (event.kind == WindowEvent::Kind::Destroyed && event.label == "main")
+            core.vault->lock();
+    });
+}
+
+void begin_vault(Core& core)
 {
     core.run([&core] { lock_idle_vault(core); });
     core.run([&core] { keep_vault_copied(core); });

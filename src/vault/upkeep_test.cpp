@@ -1,85 +1,78 @@
-#include "vault/upkeep.h"
-
-#include <gmock/gmock.h>
-
-#include "api/fake/fake_http.h"
-#include "platform/fake/fake_platform.h"
-#include "shell/fake/fake_shell.h"
-#include "vault/vault.h"
+#include "e2e/fake/fake_keys.h"
+#include "store/store.h"
+#include "vault/vault_fixture.h"
 
 namespace pexlo {
 
 namespace {
 
-class FakeVault final : public Vault {
-public:
-    bool lock_if_idle() override { return idle.exchange(false); }
-    std::uint64_t changes() const override { return saved; }
-    bool exists() const override { return true; }
-    bool copied_to_phone() const override { return copied; }
-    Result<std::string> sealed_phone_copy() override { return "copy " + std::to_string(saved); }
-
-    std::atomic<bool> idle = false, copied = true;
-    std::atomic<std::uint64_t> saved = 1;
-};
-
-class UpkeepTest : public testing::Test {
+class UpkeepTest : public VaultFixture, public testing::Test {
 protected:
     UpkeepTest()
     {
-        core.vault = vault;
-        begin_vault_upkeep(core);
+        EXPECT_TRUE(make_store(core));
+        me = keys.give_to(core, "sam");
+        begin_vault(core);
         clock->await_sleepers(2);
     }
 
     void pass(Milliseconds time)
     {
-        clock->await_sleepers(2);
         clock->advance(time);
+        clock->await_sleepers(2);
     }
 
-    FakeShell shell;
-    FakeSystem pc;
-    std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
-    Core core{shell, pc.platform(), clock, "1.2.3", pc.folders->data()};
+    // As the phone does it.
+    Bytes open_copy(std::string_view copy)
+    {
+        EXPECT_EQ(copy.substr(0, 8), std::string_view("PVC1\0\0\x01\x44", 8));
+        auto block = open_direct_message(*me, me->keys.published.sign, copy.substr(8, 324)).value();
+        auto fields = block.reveal();
+        EXPECT_TRUE(fields.starts_with("pexlo-vault-copy-v1") && fields.size() == 66);
+        EXPECT_EQ(std::stoll(hex_lower(fields.substr(19, 8)), nullptr, 16), clock->unix_millis());
+        return open_file_stream({Secret::copy_of(fields.substr(27, 32)), Bytes(fields.substr(59))},
+                                copy.substr(332))
+            .value();
+    }
+
     std::shared_ptr<FakeHttp> service = make_fake_api(core);
-    std::shared_ptr<FakeVault> vault = std::make_shared<FakeVault>();
+    FakeKeys keys{*service};
+    Identity me;
 };
 
 }
 
 TEST_F(UpkeepTest, TellsThePageThatAnIdleVaultWasLocked)
 {
-    vault->idle = true;
+    pass(Minutes(5) - Seconds(10));
+    EXPECT_EQ(shell.count("vault:locked"), 0u);
     pass(Seconds(10));
-    clock->await_sleepers(2);
     EXPECT_EQ(shell.count("vault:locked"), 1u);
 }
 
 TEST_F(UpkeepTest, KeepsThePhonesCopyOfTheVaultInLine)
 {
-    service->take_all(); // nothing of the vault: the copy of an earlier run counts as current
-    vault->saved = 2;
-    vault->saved = 3;
+    pass(Seconds(3));
+    EXPECT_TRUE(service->take_all().empty()); // the copy of an earlier run counts as current
+    ASSERT_TRUE(vault->set_phone_copy(true));
+    save({{"title", "Mail"}});
+    vault->lock();
     service->answer("PUT /app/vault/copy", "", 503);
     pass(Seconds(3));
-    EXPECT_EQ(service->await("PUT /app/vault/copy").http.body, "copy 3");
+    EXPECT_EQ(open_copy(service->await("PUT /app/vault/copy").http.body), read_file(vault->file()));
     pass(Seconds(29));
-    clock->await_sleepers(2);
     EXPECT_TRUE(service->take_all().empty());
     service->answer("PUT /app/vault/copy", "", 204);
     pass(Seconds(1));
     pass(Seconds(3));
-    EXPECT_EQ(service->await("PUT /app/vault/copy").http.body, "copy 3");
+    EXPECT_EQ(open_copy(service->await("PUT /app/vault/copy").http.body), read_file(vault->file()));
 
-    vault->copied = false;
-    vault->saved = 4;
+    ASSERT_TRUE(vault->unlock(master_password) && vault->set_phone_copy(false));
     service->answer("DELETE /app/vault/copy", "", 204);
     pass(Seconds(3));
     service->await("DELETE /app/vault/copy");
-    vault->saved = 5;
+    save({{"title", "Bank"}});
     pass(Seconds(3));
-    clock->await_sleepers(2);
     EXPECT_TRUE(service->take_all().empty());
 }
 

@@ -72,9 +72,10 @@ public:
         auto found = texts.find(ascii_lower(key) + "\\" + ascii_lower(name));
         return found == texts.end() ? std::nullopt : std::optional(found->second);
     }
-    std::optional<std::uint32_t> number(Root, std::string_view, std::string_view) const override
+    std::optional<std::uint32_t> number(Root root, std::string_view key, std::string_view name) const override
     {
-        return {};
+        auto digits = text(root, key, name);
+        return digits ? std::optional<std::uint32_t>(std::stoul(*digits)) : std::nullopt;
     }
     std::vector<std::string> subkeys(Root, std::string_view key) const override
     {

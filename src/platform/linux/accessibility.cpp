@@ -25,6 +25,16 @@ enum class Role : guint32 {
 };
 enum class State { Active = 1, Focused = 12, Showing = 25 };
 
+struct States {
+    guint32 bits = 0;
+    bool have(State state) const { return bits >> std::to_underlying(state) & 1; }
+};
+
+bool is_document(std::optional<Role> role)
+{
+    return role == Role::DocumentWeb || role == Role::DocumentFrame;
+}
+
 constexpr int quick_answer = 2000, search_answer = 10'000; // milliseconds
 constexpr std::size_t most_controls = 2000;                // of a browser's own, outside its page
 constexpr std::size_t most_address_candidates = 8;
@@ -73,16 +83,18 @@ public:
         });
     }
 
-    bool is(const Node& node, State state)
+    // None at all of a node that is gone.
+    States states(const Node& node)
     {
         auto reply = ask(node, accessible, "GetState", "(au)");
         if (!reply)
-            return false;
+            return {};
         Reply list(g_variant_get_child_value(reply.get(), 0));
         gsize count = 0;
         auto* bits = static_cast<const guint32*>(g_variant_get_fixed_array(list.get(), &count, 4));
-        return count > 0 && (bits[0] >> static_cast<int>(state) & 1);
+        return {count > 0 ? bits[0] : 0};
     }
+    bool is(const Node& node, State state) { return states(node).have(state); }
 
     std::optional<std::string> text(const Node& node)
     {
@@ -198,16 +210,15 @@ public:
     std::optional<PageElement> focused() override
     {
         auto document = page();
-        if (!document)
-            return std::nullopt;
-        if (auto found = asker_.search(*document, {}, State::Focused, 1); found && !found->empty())
-            return describe(found->front());
-        return asker_.is(*document, State::Focused) ? describe(*document) : std::nullopt;
+        auto found = document ? asker_.search(*document, {}, State::Focused, 1) : std::nullopt;
+        return found && !found->empty() ? describe(found->front()) : std::nullopt;
     }
 
     bool has_focus(const PageElement& element) override
     {
-        return asker_.is(node_of(element), State::Focused) && asker_.is(window_, State::Active);
+        // A page goes on naming its field while the keys go to the address bar.
+        return !own_control_has_focus() && asker_.is(window_, State::Active) &&
+               asker_.is(node_of(element), State::Focused);
     }
 
     bool ask_for_focus(const PageElement& element) override
@@ -231,12 +242,27 @@ private:
                 continue;
             if (visit(node, *role))
                 return;
-            if (*role == Role::DocumentWeb || *role == Role::DocumentFrame || *role == Role::Dialog ||
-                *role == Role::Alert || *role == Role::PageTabList)
+            if (is_document(role) || role == Role::Dialog || role == Role::Alert || role == Role::PageTabList)
                 continue;
             auto children = asker_.children(node);
             waiting.insert(waiting.end(), children.rbegin(), children.rend());
         }
+    }
+
+    bool own_control_has_focus()
+    {
+        auto waiting = asker_.children(window_);
+        for (std::size_t seen = 0; !waiting.empty() && seen < most_controls; ++seen) {
+            auto node = std::move(waiting.back());
+            waiting.pop_back();
+            auto states = asker_.states(node);
+            if (!states.have(State::Showing) || is_document(asker_.role(node)))
+                continue;
+            if (states.have(State::Focused))
+                return true;
+            std::ranges::move(asker_.children(node), std::back_inserter(waiting));
+        }
+        return false;
     }
 
     std::optional<Node> page()
@@ -325,6 +351,9 @@ public:
                           "GetConnectionUnixProcessID", "(u)", g_variant_new("(s)", program.program.c_str()));
             if (Asker::single<guint32>(process, "(u)") != browser)
                 continue;
+            // By this question a program learns that it has a reader. Without one Chromium does not keep
+            // track of which of its windows is in front.
+            asker.ask(program, "org.a11y.atspi.Application", "GetApplicationBusAddress", "(s)");
             for (auto& window : asker.children(program))
                 if (asker.is(window, State::Active))
                     return std::make_unique<LinuxBrowserView>(asker, std::move(window));

@@ -35,6 +35,17 @@ std::string title_of(const XServer& server, xcb_window_t window)
     return {};
 }
 
+// The property holds the name of this instance, then the class.
+std::string class_of(const XServer& server, xcb_window_t window)
+{
+    auto reply = server.ask(xcb_get_property, xcb_get_property_reply, false, window, XCB_ATOM_WM_CLASS,
+                            XCB_ATOM_STRING, 0, longest_title / 4);
+    if (!reply || reply->format != 8)
+        return {};
+    auto names = split({static_cast<const char*>(xcb_get_property_value(reply.get())), reply->value_len}, 0);
+    return names.size() > 1 ? utf8_lossy(names[1]) : "";
+}
+
 // The property holds one icon after the other: width, height, and a value for each pixel.
 std::optional<Pixels> best_icon(std::span<const std::uint32_t> values, std::uint32_t size)
 {
@@ -74,7 +85,7 @@ public:
             for (auto window : server.windows())
                 if (auto area = area_of(server, window))
                     windows.push_back({window, title_of(server, window), server.process_of(window), *area,
-                                       is_minimized(server, window)});
+                                       is_minimized(server, window), class_of(server, window)});
         return windows;
     }
 

@@ -1,0 +1,47 @@
+// The vault's file, as docs/vault.md lays it out. Nothing here keeps any state.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "base/files.h"
+#include "records/vault.h"
+
+namespace pexlo {
+
+inline constexpr std::size_t largest_vault_file = 32 << 20;
+
+// What it takes to try one master password.
+struct KdfCosts {
+    std::uint32_t memory_kib = 65'536, passes = 3, lanes = 1;
+    bool operator==(const KdfCosts&) const = default;
+};
+
+// What a file tells of how its key is made.
+struct KeyRecipe {
+    KdfCosts costs;
+    Bytes salt;
+    bool operator==(const KeyRecipe&) const = default;
+};
+
+struct VaultKey {
+    KeyRecipe recipe;
+    Secret bytes;
+};
+
+// With a new salt.
+Result<VaultKey> new_vault_key(const Secret& password, KdfCosts costs);
+Result<VaultKey> derive_vault_key(const Secret& password, KeyRecipe recipe);
+Result<KeyRecipe> read_key_recipe(std::string_view file);
+
+Result<Bytes> seal_vault_file(const VaultData& content, const VaultKey& key);
+// None for a wrong key, which a changed file looks like too.
+Result<std::optional<VaultData>> open_vault_file(std::string_view file, const VaultKey& key);
+
+Result<Bytes> read_vault_file(const Path& path);
+// The version before it stays beside it as NAME.bak.
+Result<> write_vault_file(const Path& path, std::string_view file);
+// Whatever earlier writes have left beside the file.
+void delete_older_versions(const Path& path);
+
+}

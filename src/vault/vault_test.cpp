@@ -1,0 +1,221 @@
+#include "vault/vault.h"
+
+#include <future>
+
+#include "vault/vault_fixture.h"
+
+namespace pexlo {
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+const Secret other_password = Secret::copy_of("battery staple");
+
+class VaultTest : public VaultFixture, public testing::Test {
+protected:
+    Path beside(std::string_view ending) { return Path(vault->file()) += ending; }
+    // No write succeeds while a folder stands where the new file is made.
+    void block_writes() { fs::create_directories(beside(".tmp") / "taken"); }
+    void allow_writes() { fs::remove_all(beside(".tmp")); }
+
+    std::vector<std::string> titles(std::string_view query = "")
+    {
+        std::vector<std::string> found;
+        for (const auto& row : vault->list(query).value_or(std::vector<EntryRow>{}))
+            found.push_back(row.title);
+        return found;
+    }
+    std::vector<std::string> titles_on_disk(const Secret& password = master_password)
+    {
+        vault->lock();
+        EXPECT_EQ(outcome(vault->unlock(password)), "ok");
+        return titles();
+    }
+    static std::vector<EntryInput> many(std::size_t count, std::string_view notes = "")
+    {
+        std::vector<EntryInput> inputs;
+        while (inputs.size() < count)
+            inputs.push_back({.title = "many", .notes = Secret::copy_of(notes)});
+        return inputs;
+    }
+};
+
+}
+
+TEST_F(VaultTest, CountsAMasterPasswordInCharactersAndKeepsTheVaultThatIsThere)
+{
+    EXPECT_EQ(outcome(vault->create(other_password)), "said:There is a vault already.");
+    ASSERT_TRUE(vault->wipe());
+    EXPECT_EQ(outcome(vault->unlock(master_password)), "said:There is no vault yet.");
+    EXPECT_EQ(outcome(vault->create(Secret::copy_of("пароль1"))),
+              "said:The master password is at least 8 characters.");
+
+    // Of two at once, the slower must not replace the vault of the quicker.
+    Vault slow(vault->file(), clock, {16'384, 2, 1});
+    auto first = std::async(std::launch::async, [&] { return slow.create(master_password); });
+    auto second = slow.create(other_password);
+    EXPECT_NE(first.get().has_value(), second.has_value());
+    EXPECT_TRUE(slow.unlock(second ? other_password : master_password));
+}
+
+TEST_F(VaultTest, MakesAGuesserWaitLongerAndLonger)
+{
+    vault->lock();
+    for (int seconds : {0, 0, 0, 0, 1, 2, 4, 8, 16, 32, 60, 60}) {
+        ASSERT_EQ(outcome(vault->unlock(other_password)), "said:That is not the right password.");
+        if (seconds == 0)
+            continue;
+        clock->advance(Milliseconds(300));
+        EXPECT_EQ(outcome(vault->unlock(master_password)),
+                  fmt::format("said:Too many wrong passwords. Wait {} seconds.", seconds));
+        clock->advance(Seconds(seconds) - Milliseconds(300));
+    }
+    EXPECT_TRUE(vault->unlock(master_password));
+    EXPECT_FALSE(vault->unlock(other_password));
+    EXPECT_TRUE(vault->unlock(master_password));
+}
+
+TEST_F(VaultTest, LocksWhenUnusedAndWhenTheMainWindowGoes)
+{
+    ASSERT_TRUE(vault->set_auto_lock(1));
+    clock->advance(Seconds(59));
+    ASSERT_TRUE(vault->list(""));
+    clock->advance(Seconds(59));
+    EXPECT_FALSE(vault->lock_if_idle());
+    EXPECT_TRUE(vault->status().unlocked && vault->glance());
+    clock->advance(Seconds(1));
+    EXPECT_TRUE(vault->lock_if_idle());
+    EXPECT_EQ(outcome(vault->list("")), "rejected:423");
+    EXPECT_EQ(outcome(vault->set_auto_lock(1441)), "rejected:400");
+
+    ASSERT_TRUE(vault->unlock(master_password) && vault->set_auto_lock(0));
+    clock->advance(Hours(100));
+    EXPECT_FALSE(vault->lock_if_idle());
+    core.windows->happened.emit({WindowEvent::Kind::Destroyed, "vault-fill"});
+    EXPECT_TRUE(vault->status().unlocked);
+    core.windows->happened.emit({WindowEvent::Kind::Destroyed, "main"});
+    EXPECT_FALSE(vault->status().unlocked);
+}
+
+TEST_F(VaultTest, AFailedWriteKeepsALoginButNeitherANewPasswordNorThePhoneSwitch)
+{
+    save({{"title", "before"}});
+    auto file = read_file(vault->file()), older = read_file(beside(".bak"));
+    block_writes();
+    EXPECT_FALSE(vault->save_entry({.title = "meanwhile"}));
+    EXPECT_FALSE(vault->change_password(master_password, other_password));
+    EXPECT_FALSE(vault->set_phone_copy(true));
+    EXPECT_EQ(read_file(vault->file()), file);
+    EXPECT_EQ(read_file(beside(".bak")), older);
+
+    allow_writes();
+    save({{"title", "then"}});
+    EXPECT_EQ(read_file(beside(".bak")), file);
+    EXPECT_THAT(titles_on_disk(), ElementsAre("before", "meanwhile", "then"));
+    EXPECT_FALSE(vault->copied_to_phone());
+}
+
+TEST_F(VaultTest, LeavesNothingThatAnOldPasswordOpens)
+{
+    auto files = [&] { return std::distance(fs::directory_iterator(vault->file().parent_path()), {}); };
+    save({{"title", "kept"}});
+    EXPECT_EQ(outcome(vault->change_password(other_password, other_password)),
+              "said:That is not the right current password.");
+    ASSERT_TRUE(vault->change_password(master_password, other_password));
+    EXPECT_EQ(files(), 1);
+    save({{"title", "later"}});
+    EXPECT_THAT(titles_on_disk(other_password), ElementsAre("kept", "later"));
+    EXPECT_FALSE(vault->unlock(master_password));
+
+    ASSERT_TRUE(create_file(beside(".tmp"), "left by a crash"));
+    ASSERT_TRUE(vault->wipe());
+    EXPECT_EQ(files(), 0);
+}
+
+TEST_F(VaultTest, WhatIsSavedOrWipedDuringAnUnlockingStaysSo)
+{
+    Vault slow(pc.folders->root / "slow.pxvt", clock, {16'384, 2, 1});
+    ASSERT_TRUE(slow.create(master_password));
+    auto unlocking = std::async(std::launch::async, [&] { return slow.unlock(master_password); });
+    std::size_t saved = 0;
+    while (unlocking.wait_for(Seconds(0)) != std::future_status::ready)
+        saved += slow.save_entry({.title = "meanwhile"}).has_value();
+    EXPECT_TRUE(unlocking.get());
+    EXPECT_EQ(slow.status().entries, saved);
+
+    unlocking = std::async(std::launch::async, [&] { return slow.unlock(master_password); });
+    EXPECT_TRUE(slow.wipe());
+    unlocking.wait();
+    EXPECT_FALSE(slow.status().unlocked);
+}
+
+TEST_F(VaultTest, CleansWhatIsSavedButLeavesThePasswordAsTyped)
+{
+    auto id = save({{"title", "  Ma\x01il  "},
+                    {"username", " me\u0085 "},
+                    {"password", " \tx" + std::string(1500, 'p')},
+                    {"notes", "one\r\n\ttwo"},
+                    {"folder", std::string(39, 'f') + "üü"}});
+    auto entry = *vault->entry(id);
+    EXPECT_EQ(entry.title, "Mail");
+    EXPECT_EQ(entry.username, " me ");
+    EXPECT_EQ(entry.password.reveal(), " \tx" + std::string(1021, 'p'));
+    EXPECT_EQ(entry.notes.reveal(), "one\ntwo");
+    EXPECT_EQ(entry.folder, std::string(39, 'f') + "ü");
+
+    clock->advance(Hours(1));
+    save({{"id", id}, {"title", "Mail"}, {"password", entry.password}});
+    EXPECT_EQ(vault->entry(id)->passwordChangedAt, entry.createdAt);
+    EXPECT_NE(vault->entry(id)->updatedAt, entry.createdAt);
+    save({{"id", id}, {"title", "Mail"}, {"password", "another"}});
+    EXPECT_NE(vault->entry(id)->passwordChangedAt, entry.createdAt);
+
+    EXPECT_EQ(outcome(vault->save_entry({.title = " \x01 "})), "said:Give it a name.");
+    EXPECT_EQ(outcome(vault->save_entry({.id = "unknown", .title = "x"})), "rejected:404");
+    EXPECT_THAT(outcome(vault->save_entry({.title = "x", .totp = Secret(std::string(601, 'A'))})),
+                testing::StartsWith("said:That two-factor secret is not one"));
+    EXPECT_TRUE(vault->delete_entry(id));
+    EXPECT_EQ(outcome(vault->delete_entry(id)), "rejected:404");
+    EXPECT_THAT(titles_on_disk(), testing::IsEmpty());
+}
+
+TEST_F(VaultTest, ListsFavouritesFirstAndSearchesWithoutCase)
+{
+    save({{"title", "bank"}, {"folder", "ärzte"}});
+    save({{"title", "Zoo"}, {"favorite", true}, {"notes", "Ärzte"}});
+    save({{"title", "Bank"}});
+    save({{"title", "Alps"}});
+    EXPECT_THAT(titles("  "), ElementsAre("Zoo", "Alps", "bank", "Bank"));
+    EXPECT_THAT(titles(" ÄRZTE "), ElementsAre("bank"));
+}
+
+TEST_F(VaultTest, ImportsInOneWriteWhatItCanUse)
+{
+    auto before = vault->changes();
+    auto taken = vault->import(*from_json<std::vector<EntryInput>>(
+        json{{{"title", " "}, {"url", "shop.example"}, {"totp", "not base32!"}},
+             {{"title", ""}, {"password", "nameless"}},
+             {{"title", "Mail"}, {"id", "from elsewhere"}, {"totp", std::string(601, 'A')}}}));
+    EXPECT_EQ(taken, 2u);
+    EXPECT_EQ(vault->changes(), before + 1);
+    EXPECT_THAT(titles_on_disk(), ElementsAre("Mail", "shop.example"));
+    EXPECT_THAT(*vault->list(""), testing::Each(testing::Field(&EntryRow::hasTotp, false)));
+}
+
+TEST_F(VaultTest, NeverGrowsBeyondWhatItCanReadAgain)
+{
+    auto id = save({{"title", "first"}});
+    auto file = read_file(vault->file());
+    EXPECT_EQ(outcome(vault->import(many(3400, std::string(10'000, 'n')))), "said:The vault is full.");
+    EXPECT_THAT(titles(), ElementsAre("first"));
+    EXPECT_EQ(read_file(vault->file()), file);
+
+    EXPECT_EQ(outcome(vault->import(many(20'000))), "said:The vault is full.");
+    EXPECT_EQ(vault->status().entries, 20'000u);
+    EXPECT_EQ(outcome(vault->save_entry({.title = "one more"})), "said:The vault is full.");
+    EXPECT_TRUE(vault->save_entry({.id = id, .title = "edited"}));
+}
+
+}
