@@ -33,6 +33,12 @@ std::string name_of(const std::optional<std::string>& host)
 void Autofill::poll()
 {
     auto form = is_on() ? find_form() : std::nullopt;
+    // While a login is typed the offer stays, to tell how that ended.
+    std::unique_lock filling(filling_, std::try_to_lock);
+    if (!filling) {
+        misses_ = 0;
+        return;
+    }
     auto offer = offer_.copy();
     // Looking may take seconds, in which it may have been switched off.
     if (!form || !is_on()) {

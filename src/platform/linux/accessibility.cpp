@@ -2,6 +2,8 @@
 // window thread's loop, and ends the program where the bus is missing.
 #include "platform/accessibility.h"
 
+#include <algorithm>
+#include <chrono>
 #include <cstdlib>
 
 #include <gio/gio.h>
@@ -23,7 +25,7 @@ enum class Role : guint32 {
     DocumentFrame = 82,
     DocumentWeb = 95,
 };
-enum class State { Active = 1, Focused = 12, Showing = 25 };
+enum class State { Active = 1, Focusable = 11, Focused = 12, Showing = 25 };
 
 struct States {
     guint32 bits = 0;
@@ -249,20 +251,32 @@ private:
         }
     }
 
+    // Asked before every key. Finding the controls takes ten times as long as asking them, and few are new.
     bool own_control_has_focus()
     {
-        auto waiting = asker_.children(window_);
+        using std::chrono::steady_clock;
+        if (!focusable_found_ || steady_clock::now() - *focusable_found_ > std::chrono::seconds(1)) {
+            focusable_ = find_focusable_controls();
+            focusable_found_ = steady_clock::now();
+        }
+        return std::ranges::any_of(focusable_,
+                                   [&](const Node& node) { return asker_.is(node, State::Focused); });
+    }
+
+    std::vector<Node> find_focusable_controls()
+    {
+        std::vector<Node> found, waiting = asker_.children(window_);
         for (std::size_t seen = 0; !waiting.empty() && seen < most_controls; ++seen) {
             auto node = std::move(waiting.back());
             waiting.pop_back();
             auto states = asker_.states(node);
             if (!states.have(State::Showing) || is_document(asker_.role(node)))
                 continue;
-            if (states.have(State::Focused))
-                return true;
             std::ranges::move(asker_.children(node), std::back_inserter(waiting));
+            if (states.have(State::Focusable) || states.have(State::Focused))
+                found.push_back(std::move(node));
         }
-        return false;
+        return found;
     }
 
     std::optional<Node> page()
@@ -300,6 +314,8 @@ private:
     Asker asker_;
     const Node window_;
     std::optional<Node> address_bar_;
+    std::vector<Node> focusable_;
+    std::optional<std::chrono::steady_clock::time_point> focusable_found_;
 };
 
 Bus connect_to(const std::string& address)

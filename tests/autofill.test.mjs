@@ -1,0 +1,160 @@
+// Logins typed into a real browser, and into a window that stands in for Steam's.
+
+import assert from "node:assert/strict";
+import { copyFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+
+import { startService } from "../service/service.mjs";
+import { openDesk, until } from "./driver.mjs";
+import { master, openBrowser, startWithVault } from "./vault.mjs";
+
+const password = 'aZ^@"ü€ß~é1 \\{ñ漢😀';
+const username = "mira.holm@mail.example";
+let desk, service, pexlo, main, save, browser;
+const ids = {};
+
+const form = '<form><p><input id="user" value="old"><p><input id="pass" type="password"></form>';
+const pages = {
+    "/login/leaves": `${form}<script>user.oninput = () => (location = "http://evil.example/login/catches")</script>`,
+    "/login/catches": '<input id="pass" type="password" autofocus>',
+    "/login/hands-on": `${form}<input id="chat"><script>pass.onfocus = () => chat.focus()</script>`,
+    "/login/one-field": '<input id="user">',
+    "/login/two-fields": '<input id="user"><input id="pass">',
+    "/login/own-bar": `<input value="bank.example/login">${form}`,
+};
+
+const xdotool = (...args) => desk.run("xdotool", args);
+const value = (id) => browser.page.$eval(`#${id}`, (field) => field.value);
+const offered = async () => (await pexlo.windows()).includes("vault-fill");
+const fill = (offer, id = ids.bank) => offer.invoke("vault_fill_run", { id, submit: false }).then(() => "filled", String);
+
+async function offerAt(address) {
+    await browser.visit(address);
+    return offerFor(address.split("/")[0]);
+}
+const offerFor = (site) =>
+    until(async () => {
+        const offer = await pexlo.window("vault-fill");
+        return (await offer.evaluate(() => document.body.innerText).catch(() => "")).includes(`Sign in to ${site}`) && offer;
+    }, `the offer for ${site}`);
+
+// With the pointer itself, as a person does it.
+async function press(offer, selector) {
+    const [x, y] = await offer.page.$eval(selector, (element) => {
+        const { left, top, width, height } = element.getBoundingClientRect();
+        return [screenX + left + width / 2, screenY + top + height / 2].map((pixels) => `${Math.round(pixels)}`);
+    });
+    await xdotool("mousemove", x, y, "click", "1");
+}
+
+before(async () => {
+    [desk, service] = await Promise.all([openDesk({ keyring: true }), startService()]);
+    ({ pexlo, main, save } = await startWithVault({ desk, service, as: "mira" }));
+    await main.invoke("vault_create", { password: master });
+    ids.bank = await save({ title: "Bank", url: "https://bank.example", username, password });
+    await save({ title: "Shop", url: "shop.example", username, password: "shop" });
+    await save({ title: "My Steam", username: "Mira", password: "y@Zé" });
+    await desk.run("setxkbmap", ["de"]);
+    browser = await openBrowser(desk, (_, path) => pages[path] ?? form);
+});
+after(async () => {
+    await browser?.close();
+    await pexlo?.stop();
+    await Promise.all([desk?.close(), service?.stop()]);
+});
+
+test("a password arrives letter for letter with a German layout and Caps Lock, which stay as they were", async () => {
+    const keyboard = () => desk.run("xkbcomp", ["-w0", desk.display, "-"]);
+    await xdotool("key", "Caps_Lock");
+    const layout = await keyboard();
+    const offer = await offerAt("bank.example/login");
+    assert.ok(await browser.page.evaluate(() => document.hasFocus()), "the offer took the keyboard");
+
+    await press(offer, "li button");
+    await until(async () => !(await offered()), "the offer to close");
+    await until(async () => (await value("pass")).endsWith("😀"), "the last character");
+    assert.deepEqual([await value("user"), await value("pass")], [username, password]);
+
+    assert.equal(await keyboard(), layout);
+    await xdotool("key", "29"); // where other layouts have the Y
+    await until(async () => (await value("pass")) === `${password}Z`, "a capital Z");
+    await xdotool("key", "Caps_Lock");
+});
+
+test("a locked vault is opened in the offer, and look-alike addresses get none", async () => {
+    await main.invoke("vault_lock");
+    const offer = await offerAt("shop.example/login");
+    await press(offer, "input");
+    await until(() => offer.evaluate(() => document.hasFocus()), "the offer to have the keyboard");
+    await offer.type("input", `${master}\n`);
+    await offer.see("Fill in");
+
+    for (const address of ["bank.example.evil.example/login/own-bar", "evil.example/login?x=https://bank.example/login"]) {
+        await offerAt("bank.example/login");
+        await browser.visit(address);
+        // If it passed for the bank, the offer would stay.
+        await until(async () => !(await offered()), `the offer to go at ${address}`);
+    }
+});
+
+test("a page that leaves, hands the focus on or ends before the password gets none", async () => {
+    const refusal = "said:The page would not take it.";
+    const offer = await offerAt("bank.example/login/hands-on");
+    assert.equal(await fill(offer), refusal);
+    assert.deepEqual([await value("user"), await value("chat")], [username, ""]);
+
+    await browser.visit("bank.example/login/one-field");
+    await browser.page.focus("#user");
+    assert.equal(await fill(offer), refusal);
+    assert.equal(await value("user"), username);
+
+    // The page still calls its field focused while the keys would go to the address bar.
+    await browser.visit("bank.example/login");
+    const filling = fill(offer, await save({ title: "Long", url: "bank.example", username: "n".repeat(200), password }));
+    await until(async () => (await value("user")).startsWith("nn"), "the typing");
+    await xdotool("mousemove", "450", "63", "click", "1");
+    assert.equal(await filling, refusal);
+    assert.equal(await value("pass"), "");
+
+    assert.match(await fill(await offerAt("bank.example/login/leaves")), /^said:The page (would not take it|changed)/);
+    await until(() => browser.page.url().includes("evil.example"), "the other page");
+    await browser.page.waitForSelector("#pass");
+    assert.ok(username.includes(await value("pass")), "more than the name's rest arrived");
+});
+
+test("a browser that hangs freezes nothing, and is served afterwards", async () => {
+    await offerAt("shop.example/login");
+    process.kill(browser.pid, "SIGSTOP");
+    try {
+        await until(async () => (await main.invoke("vault_status")).unlocked && !(await offered()), "the offer to go");
+    } finally {
+        process.kill(browser.pid, "SIGCONT");
+    }
+
+    // Without a password field it types where the person clicked, and behind a Tab.
+    const offer = await offerAt("bank.example/login/two-fields");
+    await browser.page.focus("#user");
+    await press(offer, "li button");
+    await until(async () => (await value("pass")) === password, "the password");
+    assert.equal(await value("user"), username);
+});
+
+test("Steam's window gets name, Tab, password and Enter", async () => {
+    const program = join(desk.folder, "steam");
+    copyFileSync("/usr/bin/xev", program);
+    const steam = desk.spawn(program, ["-name", "Sign in to Steam", "-event", "keyboard"], {
+        stdio: ["ignore", "pipe", "ignore"],
+    });
+    let heard = "";
+    steam.stdout.on("data", (text) => (heard += text));
+    await xdotool("search", "--sync", "--name", "Sign in to Steam", "set_window", "--class", "steam");
+
+    await press(await offerFor("Steam"), "li button");
+    await until(() => heard.includes("Return"), "the sign-in");
+    const keys = [...heard.matchAll(/KeyPress[^]*?keysym \w+, (\w+)/g)].map(([, key]) => key);
+    assert.equal(
+        keys.filter((key) => !/Shift|NoSymbol/.test(key)).join(" "),
+        "Control_L a M i r a Tab Control_L a y at Z eacute Return",
+    );
+});

@@ -1,0 +1,207 @@
+// The vault in the running program, with other programs as witnesses.
+
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { fileURLToPath } from "node:url";
+
+import { startService } from "../service/service.mjs";
+import { openDesk, until } from "./driver.mjs";
+import { master, startWithVault } from "./vault.mjs";
+
+const password = 'hunter2,"漢"';
+const totp = "JBSWY3DPEHPK3PXP";
+let desk, service, data, file, pexlo, main, save;
+let logs = "";
+
+const filesIn = (folder) =>
+    readdirSync(folder, { withFileTypes: true }).flatMap((one) =>
+        one.isDirectory() ? filesIn(join(folder, one.name)) : one.isFile() ? [join(folder, one.name)] : [],
+    );
+const script = fileURLToPath(new URL("vault_witness.py", import.meta.url));
+const python = (args, input) =>
+    execFileSync("/usr/bin/python3", [script, ...args], { input, encoding: "utf8", maxBuffer: 1 << 28 });
+const failure = (promise) => promise.then(() => "no failure", String);
+const unlock = () => main.invoke("vault_unlock", { password: master });
+const list = (query = "") => main.invoke("vault_list", { query });
+const mode = (path) => statSync(path).mode & 0o777;
+const paste = (selection = "clipboard") => desk.run("xclip", ["-o", "-selection", selection]).catch(() => "");
+
+async function restart(end) {
+    await end();
+    logs += pexlo.log();
+    ({ pexlo, main, save } = await startWithVault({ desk, service, data }));
+    await unlock();
+}
+
+before(async () => {
+    [desk, service] = await Promise.all([openDesk(), startService()]);
+    mkdirSync((data = join(desk.folder, "mira")));
+    ({ pexlo, main, save } = await startWithVault({ desk, service, data, as: "mira" }));
+});
+after(async () => {
+    await pexlo?.stop();
+    await Promise.all([desk?.close(), service?.stop()]);
+});
+
+test("a person makes a vault, adds a login, sees its code and copies its password for 20 seconds", async () => {
+    const field = (name) => `::-p-aria(${name})`;
+    await main.click("nav ::-p-text(Vault)");
+    await main.type(field("Master password"), master);
+    await main.type(field("Once more"), `${master}\n`);
+    await main.click("text=New login");
+    await main.type(field("Name"), "Mail");
+    await main.type(field("Password"), password);
+    await main.type(field("Two-factor secret, if it has one"), `${totp}\n`);
+
+    const oathtool = () => execFileSync("oathtool", ["--totp", "--base32", totp], { encoding: "utf8" }).trim();
+    const earlier = oathtool();
+    await main.click("text=Show code");
+    const shown = await (await main.page.waitForSelector(".vault-code b")).evaluate((code) => code.textContent);
+    assert.ok([earlier, oathtool()].includes(shown), shown);
+
+    const copiedAt = Date.now();
+    await main.click(field("Copy the password"));
+    assert.equal(await until(paste), password);
+    assert.equal(await paste("primary"), "");
+    await until(async () => !(await paste()), "an empty clipboard");
+    assert.ok(Date.now() - copiedAt >= 20_000);
+
+    file = filesIn(data).find((path) => path.endsWith("vault.pxvt"));
+    assert.deepEqual([mode(file), mode(`${file}.bak`)], [0o600, 0o600]);
+    assert.equal(JSON.parse(python(["open", file, master])).entries[0].password, password);
+});
+
+test("the program's end takes a password from a clipboard manager, and nothing else", async () => {
+    const [{ id }] = await list();
+    for (const [copied, left] of [
+        [password, ""],
+        ["a recipe", "a recipe"],
+    ]) {
+        await main.invoke("vault_copy", { id, field: "password" });
+        desk.spawn("xclip", ["-quiet", "-selection", "clipboard"], { stdio: ["pipe", "ignore", "ignore"] }).stdin.end(copied);
+        const formats = () => desk.run("xclip", ["-o", "-selection", "clipboard", "-t", "TARGETS"]);
+        await until(async () => !(await formats()).includes("passwordManagerHint"), "the other program's copy");
+        await restart(() => pexlo.stop());
+        assert.equal(await paste(), left);
+    }
+});
+
+test("what Python seals opens, and what does not read gets its sentence and stays as it is", async () => {
+    const own = readFileSync(file);
+    const content = python(["open", file, master]);
+    const sealed = (text, lanes = 1) => (python(["seal", file, master, `${lanes}`], text), readFileSync(file));
+    for (const lanes of [1, 4, 16]) {
+        sealed(content, lanes);
+        await unlock();
+        await save({ title: `${lanes} lanes` });
+        const titles = JSON.parse(python(["open", file, master])).entries.map(({ title }) => title);
+        assert.deepEqual(titles, ["Mail", `${lanes} lanes`]);
+    }
+
+    const good = sealed(content);
+    const changed = (at, bytes) => Buffer.concat([good.subarray(0, at), Buffer.from(bytes), good.subarray(at + bytes.length)]);
+    const unreadable = "The vault file is not one this program can read.";
+    await main.invoke("vault_lock");
+    for (const [bytes, sentence] of [
+        [good.subarray(0, 72), "This is not a Pexlo vault file."],
+        [changed(4, [2]), "This is not a Pexlo vault file."],
+        [good.subarray(0, -1), "That is not the right password."],
+        [changed(100, [good[100] ^ 1]), "That is not the right password."],
+        [changed(9, [3]), "That is not the right password."],
+        [changed(5, [255, 255, 255, 255]), unreadable],
+        [changed(9, [65]), unreadable],
+        [changed(13, [0]), unreadable],
+        [Buffer.concat([good], 33_554_433), unreadable],
+        [sealed(`{"x":${"[".repeat(1e6)}${"]".repeat(1e6)}}`), "The vault file is damaged."],
+        [sealed('{"entries":[],"entries":[]}'), "The vault file is damaged."],
+    ]) {
+        writeFileSync(file, bytes);
+        assert.equal(await failure(unlock()), `said:${sentence}`);
+        assert.ok(readFileSync(file).equals(bytes));
+    }
+    writeFileSync(file, own);
+    await unlock();
+});
+
+test("a full disk and kill -9 lose nothing that was reported as saved", async () => {
+    const earlier = readFileSync(file);
+    symlinkSync("/dev/full", `${file}.tmp`);
+    assert.match(await failure(save({ title: "No room" })), /^said:The disk is full\./);
+    assert.ok(readFileSync(file).equals(earlier));
+
+    const saved = [];
+    const saving = async () => {
+        for (;;) saved.push(await save({ title: "Many", password }));
+    };
+    const savers = Promise.allSettled([saving(), saving(), saving(), saving()]);
+    await until(() => saved.length >= 60, "many saves");
+    await restart(() => pexlo.kill());
+    await savers;
+    const there = new Set((await list()).map(({ id }) => id));
+    assert.deepEqual(
+        saved.filter((id) => !there.has(id)),
+        [],
+    );
+});
+
+test("a login goes to another Pexlo, once its keys were checked", async (t) => {
+    const kora = await startWithVault({ desk, service, as: "kora" });
+    t.after(() => kora.pexlo.stop());
+    await kora.main.invoke("vault_create", { password: "another master" });
+    await until(async () => (await kora.main.invoke("e2e_status")).state === "ready", "Kora's keys");
+
+    const [{ id }] = await list("mail");
+    const send = () => main.invoke("vault_share_send", { id, username: "kora", toName: " Kora " });
+    assert.match(await failure(send()), /^said:Passwords go only to keys you have checked/);
+    await main.invoke("e2e_peer_trust", { username: "kora", verified: true, acceptNew: false });
+    service.peer.script({ on: "POST A/app/vault/shares", status: 409 });
+    assert.equal(await failure(send()), "said:kora and you have to follow each other to share logins.");
+    await send();
+    await send();
+
+    const sent = (await list("mail"))[0].sharedWith;
+    assert.equal(sent[0].toName, "Kora");
+    await main.invoke("vault_share_forget", { id: sent[0].id });
+    assert.deepEqual((await list("mail"))[0].sharedWith, [sent[1]]);
+
+    const { incoming } = await kora.main.invoke("vault_shares");
+    assert.deepEqual(
+        incoming.map(({ from, title, problem }) => [from, title, problem]),
+        [["mira", "Mail", null]],
+    );
+    const taken = await kora.main.invoke("vault_get", {
+        id: await kora.main.invoke("vault_share_accept", { id: incoming[0].id }),
+    });
+    assert.deepEqual([taken.password, taken.totp, taken.sharedFrom.from], [password, totp, "mira"]);
+    assert.deepEqual((await main.invoke("vault_shares")).outgoing, []);
+
+    await main.invoke("vault_phone_copy", { on: true });
+    assert.ok((await service.peer.request("PUT A/app/vault/copy")).status < 300);
+});
+
+test("the export is the only place where a password stands in the clear", async () => {
+    await save({ title: "=Sum", password, notes: "two\nlines" });
+    const name = await main.invoke("vault_export");
+    await pexlo.stop();
+
+    const holders = filesIn(data).filter((path) =>
+        ["hunter2", "correct horse", totp].some((secret) =>
+            ["utf8", "utf16le"].some((as) => readFileSync(path).includes(secret, 0, as)),
+        ),
+    );
+    assert.deepEqual(holders, [join(data, "Downloads", name)]);
+    assert.doesNotMatch(logs + pexlo.log(), /hunter2|correct horse/);
+    assert.equal(mode(holders[0]), 0o600);
+    assert.deepEqual(JSON.parse(python(["csv", holders[0]])).at(-1), {
+        title: "'=Sum",
+        url: "",
+        username: "",
+        password,
+        notes: "two\nlines",
+        folder: "",
+        totp: "",
+    });
+});
