@@ -6,8 +6,6 @@ namespace pexlo {
 
 namespace {
 
-constexpr std::size_t largest_download = 100 * 1024 * 1024 + 1024;
-
 struct ChannelKeys {
     std::vector<KeyEnvelope> envelopes;
     std::uint32_t epoch = 0;
@@ -17,12 +15,13 @@ struct ChannelKeys {
 }
 
 Result<FileDownload> api_community_file_get(ApiClient& api, std::string_view id,
-                                            std::optional<std::string> range)
+                                            std::optional<std::string> range, bool keep_session)
 {
     constexpr int outside_file = 416;
     Request request{.path = "/app/community/files/" + url_encode(id),
                     .time_out = Seconds(180),
-                    .most_bytes = largest_download,
+                    .most_bytes = largest_file_download,
+                    .keep_session = keep_session,
                     .keep_session = true,
                     .also_accepted = outside_file};
     if (range)
@@ -65,14 +64,16 @@ Result<> api_channel_keys_post(ApiClient& api, std::string_view channel, std::ui
                      .keep_session = keep_session});
 }
 
-Result<> api_community_server_image(ApiClient& api, const std::string& server, const std::string& kind,
-                                    std::string content_type, std::string picture)
+Result<std::string> api_community_server_image(ApiClient& api, std::string method, const std::string& server,
+                                               const std::string& kind, std::string content_type,
+                                               std::string picture)
 {
-    return api.send({.method = "PUT",
-                     .path = "/app/community/servers/" + server + "/" + kind,
-                     .body = RequestBody::bytes(std::move(picture), std::move(content_type)),
-                     .time_out = Seconds(120),
-                     .explained = refusals});
+    return TRY(api.ask({.method = std::move(method),
+                        .path = "/app/community/servers/" + server + "/" + kind,
+                        .body = RequestBody::bytes(std::move(picture), std::move(content_type)),
+                        .time_out = Seconds(120),
+                        .explained = refusals}))
+        .body;
 }
 
 Result<> api_voice_leave(ApiClient& api)

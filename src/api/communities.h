@@ -13,9 +13,12 @@ struct FileDownload {
     std::string bytes;
 };
 
-// `range` as in "bytes=0-1023". At most 100 MB and a little are held.
+// Files are held whole: 100 MB and a little.
+inline constexpr std::size_t largest_file_download = 100 * 1024 * 1024 + 1024;
+
+// `range` as in "bytes=0-1023".
 Result<FileDownload> api_community_file_get(ApiClient& api, std::string_view id,
-                                            std::optional<std::string> range);
+                                            std::optional<std::string> range, bool keep_session = false);
 Result<ChatFile> api_community_file_upload(ApiClient& api, std::string name,
                                            std::optional<std::string> channel, bool sealed,
                                            std::string content);
@@ -29,9 +32,11 @@ struct KeyEnvelope {
 Result<> api_channel_keys_post(ApiClient& api, std::string_view channel, std::uint32_t epoch,
                                std::vector<KeyEnvelope> envelopes, bool keep_session);
 
-// `server` passed is_uuid_text; `kind` is "theme/image" or "banner".
-Result<> api_community_server_image(ApiClient& api, const std::string& server, const std::string& kind,
-                                    std::string content_type, std::string picture);
+// `server` passed is_uuid_text; `kind` is "icon", "theme/image", "banner" or "emojis?name=…". Gives the
+// answer as it came.
+Result<std::string> api_community_server_image(ApiClient& api, std::string method, const std::string& server,
+                                               const std::string& kind, std::string content_type,
+                                               std::string picture);
 
 Result<> api_voice_leave(ApiClient& api);
 

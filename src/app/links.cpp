@@ -5,7 +5,7 @@
 #include "base/argument.h"
 #include "base/text.h"
 #include "core/app_state.h"
-#include "shell/shell.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -36,12 +36,6 @@ bool is_invitation(std::string_view code)
            std::ranges::all_of(code, [](char c) { return is_ascii_alphanumeric(c) || c == '-' || c == '_'; });
 }
 
-void tell_main(Core& core, std::string_view event, const json& payload)
-{
-    if (auto window = core.shell.find("main"))
-        window->emit(event, write_json(payload));
-}
-
 }
 
 bool open_links(Core& core, const std::vector<std::string>& arguments)
@@ -54,7 +48,7 @@ bool open_links(Core& core, const std::vector<std::string>& arguments)
         if (!is_uuid_text(server) || !is_uuid_text(channel))
             continue;
         core.app->pending_channel.set({{server, channel}});
-        tell_main(core, "community:open", {{"server", server}, {"channel", channel}});
+        core.windows->tell_main("community:open", {{"server", server}, {"channel", channel}});
         return true;
     }
     for (const auto& argument : arguments) {
@@ -62,7 +56,7 @@ bool open_links(Core& core, const std::vector<std::string>& arguments)
         if (!code || !is_invitation(*code))
             continue;
         core.app->pending_invite.set(std::string(*code));
-        tell_main(core, "community:invite", {{"code", *code}});
+        core.windows->tell_main("community:invite", {{"code", *code}});
         return true;
     }
     return false;

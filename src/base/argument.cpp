@@ -35,6 +35,11 @@ bool is_reference_text(std::string_view text)
            std::ranges::all_of(text, [](char c) { return is_ascii_alphanumeric(c) || c == '-' || c == '_'; });
 }
 
+bool is_file_id(std::string_view text)
+{
+    return text.size() == 36 && text.find_first_not_of("0123456789abcdefABCDEF-") == text.npos;
+}
+
 Result<> validate_username(std::string_view text)
 {
     bool right = text.size() >= 3 && text.size() <= 24 && std::ranges::all_of(text, [](char c) {

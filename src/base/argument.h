@@ -16,6 +16,9 @@ bool is_uuid_text(std::string_view text);
 // What a page names a message or a call by: 1 to 64 letters, digits, dashes and underscores.
 bool is_reference_text(std::string_view text);
 
+// What the service names an uploaded file by: 36 hexadecimal digits and dashes.
+bool is_file_id(std::string_view text);
+
 // 3 to 24 lower-case letters, digits and underscores; anything else is rejected(400).
 Result<> validate_username(std::string_view text);
 

@@ -2,6 +2,8 @@
 
 #include "api/client.h"
 #include "connection/account.h"
+#include "connection/community_line.h"
+#include "connection/discord.h"
 #include "connection/friends.h"
 #include "connection/library_sync.h"
 #include "connection/message_line.h"
@@ -49,6 +51,8 @@ Connection::Connection(Core& core)
     , people(std::make_shared<People>(core))
     , friends(std::make_shared<Friends>(core))
     , messages(std::make_shared<MessageLine>(core))
+    , communities(std::make_shared<CommunityLine>(core))
+    , discord(std::make_shared<Discord>(core))
 {
     core.signed_out.listen([this] { embedded_chat.set(std::nullopt); });
 }
@@ -122,6 +126,8 @@ void begin_connection(Core& core)
     core.connection->sessions->begin();
     core.connection->friends->begin();
     core.connection->messages->begin();
+    core.connection->communities->begin();
+    core.connection->discord->begin(discord_application());
     begin_upkeep(core);
 }
 

@@ -17,6 +17,8 @@ struct FriendsActivity;
 
 // Parts of the connection, each with a header of its own that only connection/ includes.
 class Account;
+class CommunityLine;
+class Discord;
 class Friends;
 class LibrarySync;
 class MessageLine;
@@ -88,6 +90,8 @@ public:
     const std::shared_ptr<People> people;
     const std::shared_ptr<Friends> friends;
     const std::shared_ptr<MessageLine> messages;
+    const std::shared_ptr<CommunityLine> communities;
+    const std::shared_ptr<Discord> discord;
 };
 
 void make_connection(Core& core);  // reads the account that was signed in last

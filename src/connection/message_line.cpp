@@ -7,6 +7,7 @@
 #include "base/argument.h"
 #include "base/text.h"
 #include "connection/connection.h"
+#include "connection/message_notes.h"
 #include "core/app_state.h"
 #include "e2e/e2e.h"
 #include "library/library.h"
@@ -16,9 +17,7 @@ namespace pexlo {
 
 namespace {
 
-constexpr Milliseconds without_account = Seconds(5);
-constexpr Seconds longest_poll(15);
-constexpr Milliseconds hardly_held = Seconds(2), after_hardly_held = Seconds(3);
+constexpr std::size_t most_typing = 20;
 
 // The addresses by which the phone can wake this PC: cables before radios.
 std::vector<std::string> wake_addresses(Network& network)
@@ -44,9 +43,25 @@ bool is_call_signal(const CallSignal& signal)
            std::ranges::count(kinds, signal.kind);
 }
 
+std::optional<CallSignal> checked_call_signal(Core& core, CallSignal signal)
+{
+    if (!is_call_signal(signal))
+        return std::nullopt;
+    if (!is_sealed_signal_kind(signal.kind))
+        return signal;
+    auto identity = ensure_e2e_keys(core).value_or(nullptr);
+    // The caller may have new keys since they were last asked for.
+    for (auto lookup : {KeyLookup::Recent, KeyLookup::Fresh}) {
+        auto keys = fetch_peer_keys(core, signal.from, lookup);
+        if (auto opened = open_call_signal_payload(signal, identity.get(), keys ? &*keys : nullptr))
+            return opened;
+    }
+    return std::nullopt;
 }
 
-MessageLine::MessageLine(Core& core) : core_(core)
+}
+
+MessageLine::MessageLine(Core& core) : core_(core), phone_(core)
 {
     core.app->settings_changed.listen([this](const Settings& before, const Settings& now) {
         if (now.phoneRemote != before.phoneRemote && core_.api->has_token())
@@ -57,6 +72,7 @@ MessageLine::MessageLine(Core& core) : core_(core)
 
 void MessageLine::begin()
 {
+    phone_.accept_from_now();
     core_.run([this] {
         if (core_.connection->await_account())
             tell_about_pc();
@@ -88,7 +104,7 @@ Milliseconds MessageLine::turn()
     if (account_left_.exchange(false))
         cursors_.reset();
     if (!core_.api->has_token())
-        return without_account;
+        return while_idle;
     auto wait = cursors_ ? poll() : fetch_inbox();
     // A failure of the last account's request says nothing about the next one's.
     return account_left_ ? Milliseconds(0) : wait;
@@ -116,33 +132,41 @@ Milliseconds MessageLine::poll()
                                                .query = {{"after", std::to_string(cursors_->messages)},
                                                          {"sig", std::to_string(cursors_->signals)},
                                                          {"wait", std::to_string(longest_poll.count())}},
-                                               .time_out = longest_poll + Seconds(15)});
+                                               .time_out = longest_poll + beyond_poll});
     if (!news)
         return pause_.after(news.error());
     pause_.answered();
     cursors_ = {news->cursor, std::max(cursors_->signals, news->signalCursor)};
     bool empty = news->items.empty() && news->signals.empty();
-    take(*news);
-    // A service that does not hold requests is not asked without end.
-    return empty && core_.clock->uptime() - started < hardly_held ? jittered(after_hardly_held)
-                                                                  : Milliseconds(0);
+    take_messages(std::move(news->items));
+    news->typing.resize(std::min(news->typing.size(), most_typing));
+    if (!news->typing.empty())
+        core_.emit("messages:typing", news->typing);
+    take_signals(std::move(news->signals));
+    return empty ? pause_after_nothing(core_.clock->uptime() - started) : Milliseconds(0);
 }
 
-void MessageLine::take(MessagePoll& news)
+void MessageLine::take_messages(std::vector<ChatMessage> messages)
 {
-    if (!news.items.empty())
-        core_.emit_changed("messages:changed");
-    take_signals(std::move(news.signals));
+    if (messages.empty())
+        return;
+    messages = open_messages(core_, std::move(messages));
+    if (account_left_) // while keys and games were fetched
+        return;
+    core_.emit("messages:new", messages);
+    core_.emit_changed("messages:changed");
+    note_direct_messages(core_, messages);
 }
 
 void MessageLine::take_signals(std::vector<CallSignal> signals)
 {
     for (auto& signal : signals) {
-        if (signal.kind == "link")
+        if (signal.kind == "remote")
+            phone_.take(signal);
+        else if (signal.kind == "link")
             link_poll_announced(core_);
-        // Offers and answers pass once they can be verified.
-        else if (is_call_signal(signal) && signal.kind != "offer" && signal.kind != "answer")
-            core_.connection->call_signal_came.emit(signal);
+        else if (auto checked = checked_call_signal(core_, std::move(signal)); checked && !account_left_)
+            core_.connection->call_signal_came.emit(*checked);
     }
 }
 

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "connection/phone_requests.h"
 #include "connection/poll_pause.h"
 #include "core/core.h"
 #include "records/chat.h"
@@ -23,7 +24,7 @@ private:
     Milliseconds turn(); // how long to wait before the next one
     Milliseconds fetch_inbox();
     Milliseconds poll();
-    void take(MessagePoll& news);
+    void take_messages(std::vector<ChatMessage> messages);
     void take_signals(std::vector<CallSignal> signals);
 
     Core& core_;
@@ -36,6 +37,7 @@ private:
     };
     std::optional<Cursors> cursors_; // none before an account's first answer
     PollPause pause_;
+    PhoneRequests phone_;
 };
 
 }

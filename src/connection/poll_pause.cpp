@@ -11,6 +11,11 @@ Milliseconds jittered(Milliseconds time)
     return time * std::uniform_int_distribution(500, 1499)(random) / 1000;
 }
 
+Milliseconds pause_after_nothing(Milliseconds held)
+{
+    return held < Seconds(2) ? jittered(Seconds(3)) : Milliseconds(0);
+}
+
 Milliseconds PollPause::after(const Error& error)
 {
     if (error.kind() == Error::Kind::Offline) {

@@ -41,6 +41,21 @@ std::optional<std::string_view> sniff_image_mime(std::string_view bytes)
     return std::nullopt;
 }
 
+std::optional<std::string_view> sniff_video_mime(std::string_view bytes)
+{
+    if (bytes.size() >= 12 && bytes.substr(4).starts_with("ftyp"))
+        return bytes.substr(8).starts_with("qt") ? "video/quicktime" : "video/mp4";
+    if (bytes.starts_with("\x1a\x45\xdf\xa3"))
+        return "video/webm";
+    return std::nullopt;
+}
+
+std::string pasted_image_name(std::string_view bytes)
+{
+    auto type = sniff_image_mime(bytes).value_or("image/png");
+    return "pasted-image." + std::string(type == "image/jpeg" ? "jpg" : type.substr(type.find('/') + 1));
+}
+
 Result<std::optional<PickedImage>> pick_picture(Core& core, const PictureLimit& limit)
 {
     static const std::vector<FileKind> pictures = {{"Pictures", {"png", "jpg", "jpeg", "gif", "webp"}}};

@@ -10,6 +10,11 @@ namespace pexlo {
 // "image/png", "image/jpeg", "image/gif" or "image/webp"; none for anything else.
 std::optional<std::string_view> sniff_image_mime(std::string_view bytes);
 
+// "video/quicktime", "video/mp4" or "video/webm".
+std::optional<std::string_view> sniff_video_mime(std::string_view bytes);
+// The clipboard gives a picture no name.
+std::string pasted_image_name(std::string_view bytes);
+
 struct PictureLimit {
     std::size_t bytes;
     std::string_view sentence; // for the person who picked a larger one

@@ -8,5 +8,10 @@ namespace pexlo {
 void add_people_commands(Commands& commands);
 void add_notification_commands(Commands& commands);
 void add_account_commands(Commands& commands);
+void add_message_commands(Commands& commands);
+void add_chat_commands(Commands& commands);
+void add_file_commands(Commands& commands);
+void add_community_commands(Commands& commands);
+void add_staff_commands(Commands& commands);
 
 }

@@ -1,14 +1,34 @@
 #include "social/social.h"
 
+#include "api/communities.h"
+#include "modules/modules.h"
 #include "social/commands.h"
+#include "social/state.h"
+#include "windows/windows.h"
 
 namespace pexlo {
+
+void make_social(Core& core)
+{
+    core.social = std::make_shared<Social>();
+    core.signed_out.listen([&core] { core.social->staff_pass.lock()->change_to({}); });
+    // A page that is kept alive may sit in a voice channel, where the others would go on seeing it.
+    core.ending.listen([&core] {
+        if (core.windows->main_kept_alive() && core.modules->is_installed("community"))
+            (void)api_voice_leave(*core.api);
+    });
+}
 
 void add_social_commands(Commands& commands)
 {
     add_people_commands(commands);
     add_notification_commands(commands);
     add_account_commands(commands);
+    add_message_commands(commands);
+    add_chat_commands(commands);
+    add_file_commands(commands);
+    add_community_commands(commands);
+    add_staff_commands(commands);
 }
 
 }

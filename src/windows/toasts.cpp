@@ -1,12 +1,11 @@
 #include "windows/toasts.h"
 
 #include <algorithm>
-#include <fstream>
 
 #include <fmt/format.h>
 
+#include "base/log_file.h"
 #include "base/text.h"
-#include "base/time.h"
 #include "platform/desktop.h"
 #include "windows/places.h"
 
@@ -254,13 +253,7 @@ int Toasts::screen_state() const
 // A small diary for the question why a note did not show.
 void Toasts::note(std::string_view text) const
 {
-    constexpr std::uintmax_t largest = 128 * 1024;
-    auto path = core_.data_folder / "notes.log";
-    std::error_code ignored;
-    if (auto size = std::filesystem::file_size(path, ignored); !ignored && size > largest)
-        std::filesystem::remove(path, ignored);
-    std::ofstream(path, std::ios::app)
-        << unix_to_rfc3339_utc(core_.clock->unix_seconds()) << ' ' << text << '\n';
+    append_log_line(core_.data_folder / "notes.log", 128 * 1024, core_.clock->unix_seconds(), text);
 }
 
 }

@@ -118,6 +118,12 @@ void Windows::close(std::string_view label)
         window->close();
 }
 
+void Windows::tell_main(std::string_view event, const json& payload)
+{
+    if (auto window = core_.shell.find("main"))
+        window->emit(event, write_json(payload));
+}
+
 bool Windows::main_in_front() const
 {
     auto window = core_.shell.find("main");

@@ -33,6 +33,9 @@ public:
     bool may_ask_for_rating() const;
     void close(std::string_view label);
 
+    // An event for the main window's page alone. Without that window nobody hears it.
+    void tell_main(std::string_view event, const json& payload);
+
     // Where the person looks.
     bool main_in_front() const;
     bool chat_in_front(std::string_view username) const;

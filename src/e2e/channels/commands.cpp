@@ -36,12 +36,6 @@ bool is_sound_item(const ToOpen& item)
            (item.author.empty() || validate_username(item.author));
 }
 
-bool is_file_id(std::string_view id)
-{
-    return id.size() == 36 &&
-           std::ranges::all_of(id, [](unsigned char c) { return std::isxdigit(c) || c == '-'; });
-}
-
 Result<std::vector<OpenedMessage>> e2e_group_open(Core& core, const WindowPtr& window, std::string channel,
                                                   std::string kind, std::vector<ToOpen> items)
 {

@@ -1,0 +1,147 @@
+#include "connection/message_notes.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "api/messages.h"
+#include "base/argument.h"
+#include "base/json_members.h"
+#include "base/text.h"
+#include "connection/connection.h"
+#include "connection/people.h"
+#include "core/app_state.h"
+#include "e2e/e2e.h"
+#include "windows/toasts.h"
+#include "windows/windows.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::size_t longest_text = 700;
+
+// Lines without their margins, and one empty line at most between them.
+std::string tidy_toast_text(std::string_view text)
+{
+    std::string tidy;
+    for (auto line : split(trim(text), '\n'))
+        if (line = trim(line); !line.empty() || !tidy.ends_with("\n\n"))
+            tidy.append(line).push_back('\n');
+    auto whole = trim(tidy);
+    auto shown = first_chars(whole, longest_text);
+    return std::string(shown) + (shown.size() < whole.size() ? "…" : "");
+}
+
+std::string message_toast_text(const ChatMessage& message)
+{
+    if (message.kind == "GAME")
+        return message.game ? "Sent you a game: " + message.game->title : "Sent you a game";
+    if (message.kind == "CALL")
+        return "Missed call";
+    if (!trim(message.body).empty() || message.files.empty())
+        return tidy_toast_text(message.body);
+    return message.files.size() == 1 ? "Sent you " + message.files.front().name
+                                     : fmt::format("Sent you {} files", message.files.size());
+}
+
+bool is_looked_at(Core& core, const std::string& username)
+{
+    return core.windows->chat_in_front(username) ||
+           (core.connection->embedded_chat.copy() == username && core.windows->main_in_front());
+}
+
+bool only_asks_to_write(Core& core, const std::string& username)
+{
+    auto& people = *core.connection->people;
+    if (!people.is_request(username))
+        if (auto inbox = api_messages_inbox(*core.api))
+            people.take_inbox(inbox->items);
+    return people.is_request(username).value_or(false);
+}
+
+// The requests on the way to a note take time, in which the account may have left.
+void show(Core& core, MessageToast toast)
+{
+    if (core.api->has_token())
+        core.toasts->show_message(std::move(toast));
+}
+
+std::vector<std::string> first_file_ids(const json& files)
+{
+    constexpr std::size_t most = 10;
+    std::vector<std::string> ids;
+    if (files.is_array())
+        for (const auto& file : files)
+            if (auto id = text_member(file, "id"); id && ids.size() < most)
+                ids.push_back(*std::move(id));
+    return ids;
+}
+
+std::string channel_toast_text(Core& core, const json& data, const std::string& channel,
+                               const std::string& author)
+{
+    const auto& message = member(data, "message");
+    auto body = text_member(message, "body").value_or("");
+    bool sealed = body.starts_with("e2g1.");
+    auto text = sealed ? "" : tidy_toast_text(body);
+    if (text.empty())
+        text = text_member(data, "excerpt").value_or("");
+    if (!sealed || !text.empty())
+        return text;
+
+    auto opened = open_channel_items(core, channel, "msg",
+                                     {{"note", body, author, first_file_ids(member(message, "files"))}})
+                      .at(0);
+    text = escape_group_text(opened.text.value_or(""));
+    if (!text.empty())
+        return text;
+    return !opened.files.empty() ? opened.files.front().name : opened.game ? opened.game->title : "";
+}
+
+}
+
+void note_direct_messages(Core& core, const std::vector<ChatMessage>& messages)
+{
+    auto last = std::find_if(messages.rbegin(), messages.rend(), [](const ChatMessage& message) {
+        return !message.mine && (message.kind != "CALL" || message.body.starts_with("missed"));
+    });
+    if (last == messages.rend() || is_looked_at(core, last->with) || core.app->do_not_disturb ||
+        only_asks_to_write(core, last->with))
+        return;
+    core.windows->ask_for_attention_in_chat(last->with);
+    if (!core.app->settings.copy().messageToasts)
+        return;
+    auto person = core.connection->resolve_person(last->with);
+    show(core, {person.username, person.displayName, person.avatarUrl, message_toast_text(*last)});
+}
+
+void note_community_events(Core& core, const std::vector<json>& events)
+{
+    auto last = std::find_if(events.rbegin(), events.rend(), [](const json& event) {
+        return member(event, "type") == "message.create" && member(event, "notify") == true;
+    });
+    if (last == events.rend() || core.windows->main_in_front() || !core.app->settings.copy().messageToasts ||
+        core.app->do_not_disturb)
+        return;
+
+    const auto& data = member(*last, "data");
+    const auto& author = member(member(data, "message"), "author");
+    auto server = text_member(*last, "server").value_or(""),
+         channel = text_member(*last, "channel").value_or("");
+    auto username = text_member(author, "username").value_or("");
+    auto name = text_member(author, "nickname");
+    if (!name || name->empty())
+        name = text_member(author, "displayName");
+    if (!name || !is_uuid_text(server) || !is_uuid_text(channel) || !validate_username(username))
+        return;
+
+    auto place =
+        fmt::format("#{} · {}", first_chars(text_member(data, "channelName").value_or("channel"), 40),
+                    first_chars(text_member(data, "serverName").value_or("server"), 40));
+    auto text = channel_toast_text(core, data, channel, username);
+    show(core, {username, std::string(first_chars(*name, 60)), text_member(author, "avatarUrl"),
+                std::string(first_chars(text, longest_text)), CommunityPlace{server, channel, place}});
+}
+
+}
