@@ -1,7 +1,6 @@
 // Among people: following somebody, what the bell tells, and being seen under a new name with a new face.
 
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { get } from "node:https";
 import { tmpdir } from "node:os";
@@ -9,7 +8,8 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 
 import { startService } from "../service/service.mjs";
-import { start, until } from "./driver.mjs";
+import { choose } from "./dialogs.mjs";
+import { start } from "./driver.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "pexlo-people-"));
 let service, pexlo, main;
@@ -58,7 +58,7 @@ test("a new face and a new name are shown everywhere", async () => {
     await main.click("text=Settings");
     await main.click("text=My account");
     await main.click(named("Change the picture"));
-    await choose("Choose a picture", face);
+    await choose(pexlo, "Choose a picture", face);
     await main.see("Is this you?");
     let changed = main.next("app:changed");
     await main.click("text=Use this picture");
@@ -75,31 +75,6 @@ test("a new face and a new name are shown everywhere", async () => {
     await main.page.waitForSelector(named("You: Mira the Great"));
     assert.equal((await main.invoke("app_state")).profile.displayName, "Mira the Great");
 });
-
-// In the system's dialog with that title, by keyboard. It suggests names while somebody types, and the first Return may
-// only take the suggestion; one too many would answer the page behind it.
-async function choose(title, file) {
-    const keyboard = (...command) =>
-        execFileSync("xdotool", command, {
-            env: { ...process.env, DISPLAY: pexlo.display },
-            encoding: "utf8",
-            stdio: "pipe",
-        }).trim();
-    const find = ["search", "--onlyvisible", "--name", `^${title}$`];
-    const open = () => {
-        try {
-            return keyboard(...find) !== "";
-        } catch {
-            return false; // it finds nothing
-        }
-    };
-    keyboard(find[0], "--sync", ...find.slice(1), "windowactivate", "--sync", "type", file);
-    while (open()) {
-        keyboard("key", "Return");
-        const patience = Date.now() + 3000;
-        await until(() => !open() || Date.now() > patience);
-    }
-}
 
 function download(address) {
     return new Promise((resolve, reject) => {

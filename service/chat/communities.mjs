@@ -3,7 +3,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import * as is from "../server/checks.mjs";
 import { isPlayed, played } from "../e2e/encryption.mjs";
-import { keepFile, sendFile } from "./files.mjs";
+import { fileLine, keepFile, sendFile } from "./files.mjs";
 import { anyone, bytes, hold, refuse } from "../server/http.mjs";
 import { numberIn } from "./messages.mjs";
 import { personLine } from "../people/persons.mjs";
@@ -24,6 +24,10 @@ export const communities = {
     "GET A/app/community/invites/{code}": invitation,
     "POST A/app/community/invites/{code}/join": joinServer,
     "GET A/app/community/channels/{channel}/card": channelCard,
+    "GET A/app/community/channels/{channel}/messages": ({ world, me, path }) => ({
+        items: placeFor(world, me, path.channel).channel.messages ?? [],
+    }),
+    "POST A/app/community/channels/{channel}/messages": post,
     "GET A/app/community/channels/{channel}/keys": keysOf,
     "POST A/app/community/channels/{channel}/keys": addKeys,
     "POST A/app/community/files": (call) => keepFile(call, channelOfUpload(call)),
@@ -47,10 +51,10 @@ async function poll(call) {
     return { events: fresh.map(({ event }) => event), cursor: fresh.at(-1)?.id ?? after, reset: false };
 }
 
-export function tellMembers(world, serverId, event) {
+export function tellMembers(world, serverId, event, concerns = () => true) {
     const { members } = world.state.servers.find(({ id }) => id === serverId) ?? refuse(404, "There is no such server.");
     const { events } = world.passing.community;
-    events.push({ id: world.next(), to: [...members], event });
+    events.push({ id: world.next(), to: members.filter(concerns), event });
     if (events.length > 1000) world.passing.community.began = events.shift().id;
     for (const name of members) world.bells.ring(`community ${name}`);
 }
@@ -60,21 +64,36 @@ export function postInChannel(world, from, name, text) {
     const { server, channel } =
         placesOf(world, from).find(({ channel }) => channel.id === name || channel.name === name) ??
         refuse(404, "There is no such channel.");
+    return addToChannel(world, { server, channel }, from, { body: sealedForChannel(world, from, channel, text) ?? text });
+}
+
+/** The same `ref` again is the same message again. */
+function post({ world, me, path, body }) {
+    const place = placeFor(world, me, path.channel);
+    const {
+        body: text,
+        ref,
+        files = [],
+    } = is.checked(body, { body: is.text, ref: is.text, files: is.maybe(is.listOf(is.text)) });
+    if (text.length > 40_000 || ref.length > 64 || files.length > 10) refuse(400, "That message cannot be sent.");
+    if (files.some((id) => world.state.files[id]?.by !== me.username)) refuse(404, "One of the files is no longer there.");
+    const known = place.channel.messages?.find((message) => message.author.username === me.username && message.ref === ref);
+    return (
+        known ??
+        addToChannel(world, place, me.username, { body: text, ref, files: files.map((id) => fileLine(world.state.files[id])) })
+    );
+}
+
+/** A channel keeps its last hundred messages. Whoever wrote one is not notified of it. */
+function addToChannel(world, { server, channel }, from, { body, ref = randomUUID(), files = [] }) {
     const { username, displayName, avatarUrl } = personLine(world, world.account(from));
-    const message = {
-        id: randomUUID(),
-        author: { username, displayName, avatarUrl, nickname: null },
-        body: sealedForChannel(world, from, channel, text) ?? text,
-        files: [],
-        createdAt: now(),
-    };
-    tellMembers(world, server.id, {
-        type: "message.create",
-        notify: true,
-        server: server.id,
-        channel: channel.id,
-        data: { message, channelName: channel.name, serverName: server.name },
-    });
+    const author = { username, displayName, avatarUrl, nickname: null };
+    const message = { id: randomUUID(), ref, author, body, files, createdAt: now() };
+    channel.messages = [...(channel.messages ?? []).slice(-99), message];
+    const data = { message, channelName: channel.name, serverName: server.name };
+    const event = { type: "message.create", server: server.id, channel: channel.id, data };
+    tellMembers(world, server.id, { ...event, notify: true }, (name) => name !== from);
+    tellMembers(world, server.id, { ...event, notify: false }, (name) => name === from);
     return message;
 }
 

@@ -117,7 +117,7 @@ export class Peer {
         const script = this.#scripts.find(({ on }) => isNamed(on, method, path));
         if (!script) return null;
         if (--script.times === 0) this.#scripts.splice(this.#scripts.indexOf(script), 1);
-        if (script.delay) await pause(script.delay);
+        if (script.delay) await pause(script.delay, null, { ref: false });
         const answer = scriptedAnswer(script);
         if (script.cut === false) return answer;
         if (script.cut !== true) {

@@ -22,7 +22,6 @@ Result<FileDownload> api_community_file_get(ApiClient& api, std::string_view id,
                     .time_out = Seconds(180),
                     .most_bytes = largest_file_download,
                     .keep_session = keep_session,
-                    .keep_session = true,
                     .also_accepted = outside_file};
     if (range)
         request.headers.emplace_back("Range", *std::move(range));

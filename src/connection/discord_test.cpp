@@ -132,8 +132,7 @@ TEST_F(DiscordTest, TroubleCostsOnlyTheConnection)
     for (const auto& trouble : troubles) {
         accept();
         trouble();
-        if (!pexlo->has_ended())
-            EXPECT_TRUE(hangs_up());
+        EXPECT_TRUE(pexlo->has_ended() || hangs_up());
         pass(Seconds(15));
     }
     accept();

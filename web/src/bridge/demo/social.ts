@@ -1,4 +1,5 @@
 import type { ActivityItem, ChatMessage, FriendGame, WishlistGame } from "../records";
+import { communityAnswer } from "./communities";
 import type { DemoGame } from "./games";
 import type { DemoAnswers } from "./index";
 import { ME, STRANGER, type DemoPerson } from "./people";
@@ -97,6 +98,7 @@ export const socialAnswers: DemoAnswers = {
     person_follow: () => null,
     chat_open: () => null,
     module_api({ module, method, path }) {
+        if (module === "community") return communityAnswer(path);
         if (module !== "wishlist") return null;
         if (method === "GET" && path === "/app/wishlist") return wishlist();
         if (path.endsWith("/import/steam")) return { found: 12, added: 3, already: 7, unknown: 2 };

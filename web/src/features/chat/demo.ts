@@ -1,6 +1,6 @@
 // Conversations of the demonstration: Mika's shows everything that a message can be.
 
-import type { ChatFile, ChatMessage, PeerSafety } from "@/bridge";
+import { serviceOrigin, type ChatFile, type ChatMessage, type PeerSafety } from "@/bridge";
 import { emit, type DemoAnswers } from "@/bridge/demo";
 import { STRANGER } from "@/bridge/demo/people";
 import { ago, cardOf, cover, demoState, games, people } from "@/bridge/demo/world";
@@ -13,6 +13,8 @@ const file = (name: string, type: string, size: number, expired = false): ChatFi
     image: type.startsWith("image/"),
     expired,
 });
+
+const SOME_ID = "0a9f3c52-7d1e-4b6a-9c0d-5e8f7a6b4c3d";
 
 const TALK: [minutes: number, Partial<ChatMessage>][] = [
     [3000, { body: "are you around this week?", plain: true }],
@@ -28,6 +30,8 @@ const TALK: [minutes: number, Partial<ChatMessage>][] = [
             files: [file("route.txt", "text/plain", 1800), file("saves.zip", "application/zip", 4e6, true)],
         },
     ],
+    [55, { body: `${serviceOrigin}/server/moss-club` }],
+    [54, { body: `come in pexlo://channel/${SOME_ID}/${SOME_ID}`, mine: true }],
     [40, { body: "🔥🔥", mine: true }],
     [12, { files: [file("fox.png", "image/png", 240_000)] }],
     [11, { body: "about twenty hours, see https://example.com/thornwake-guide.", replyTo: "mika-5" }],
@@ -93,6 +97,7 @@ export const answers: DemoAnswers = {
     message_read: () => null,
     message_typing: () => null,
     chat_embedded: () => null,
+    community_open: () => null,
     chat_open_link: () => null,
     chat_open_game: () => null,
     chat_open_person: () => null,

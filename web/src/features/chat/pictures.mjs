@@ -3,7 +3,7 @@ const chat = (name, address, show, more) => ({ name: `chat${name}`, address: `?w
 const press = (name) => (page) => page.getByRole("button", { name, exact: true }).click();
 
 export const pictures = [
-    chat("", "u=mika", undefined, { sizes: [...sizes, [700, 1300]] }),
+    chat("", "u=mika", undefined, { sizes: [...sizes, [700, 1800]] }),
     ...["empty", "loading", "offline"].map((state) => chat(`-${state}`, `u=mika&demo=${state}`)),
     chat("-huge", "u=mika0&demo=huge", undefined, { sizes: [[320, 400]] }),
     chat("-request", "u=nightowl_77"),

@@ -1,0 +1,34 @@
+// Programs that are signed in and hear messages, for whatever tests or measures chats.
+
+import { choose } from "./dialogs.mjs";
+import { start, until } from "./driver.mjs";
+
+export async function startChatter(service, as, options = {}) {
+    const pexlo = await start({ service, ...options });
+    const main = await pexlo.window("main");
+    await main.invoke("settings_set", { settings: { onboarded: true } });
+    await main.see("valid for");
+    const polling = () =>
+        new Set(service.peer.requests("GET A/app/messages/poll").flatMap(({ by, device }) => (by === as ? device : [])));
+    const before = polling().size;
+    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
+    service.peer.approve({ code, as });
+    await until(() => polling().size > before, `the line of ${as}`);
+
+    return {
+        ...pexlo,
+        main,
+        async chatWith(username) {
+            await main.invoke("chat_open", { username });
+            const chat = await pexlo.window(`chat-${username}`);
+            await chat.page.waitForSelector("textarea");
+            return chat;
+        },
+        /** The token of a file, as the person would pick it. */
+        async pick(file) {
+            const picked = main.invoke("chat_pick_files");
+            await choose(pexlo, "Choose files", file);
+            return (await picked)[0].token;
+        },
+    };
+}

@@ -1,0 +1,80 @@
+import { expect, it } from "vitest";
+import { barriers, useBrowser } from "../../../tests/page";
+
+const open = useBrowser();
+type Page = Awaited<ReturnType<typeof open>>;
+
+const chat = (address: string) => open(`?window=chat&${address}`, [400, 600]);
+const fromEnd = (page: Page) => page.getByRole("log").evaluate((log) => log.scrollHeight - log.scrollTop - log.clientHeight);
+
+function comes(page: Page, seq: number, body: string, username = "mika0") {
+    const message = { id: `new-${seq}`, seq, with: username, kind: "TEXT", body, at: new Date().toISOString(), files: [] };
+    return page.evaluate((message) => Reflect.get(globalThis, "pexloEmit")("messages:new", [message]), message);
+}
+
+it("stays at the end, and leaves in peace who reads further up, also while older messages come", async () => {
+    const page = await chat("u=Mika0&demo=huge");
+    await page.getByText("Message 1", { exact: true }).waitFor();
+    await comes(page, 3000, "one\ntwo\nthree\nfour\nfive\nsix");
+    await expect.poll(() => fromEnd(page), { timeout: 20_000 }).toBeLessThan(2);
+
+    const top = page.getByText("Message 48", { exact: true });
+    const before = await top.evaluate((row) => {
+        row.closest("[role=log]")!.scrollTop = 0;
+        return row.getBoundingClientRect().top;
+    });
+    await page.getByText("Message 99", { exact: true }).waitFor();
+    await comes(page, 3001, "late");
+    await page.getByRole("button", { name: "1 new message" }).waitFor();
+    expect(Math.abs((await top.boundingBox())!.y - before)).toBeLessThan(20);
+    await page.getByRole("button", { name: "1 new message" }).click();
+    await expect.poll(() => fromEnd(page), { timeout: 20_000 }).toBeLessThan(2);
+});
+
+it("is written in by keyboard: a reply, an emote's name, an emoji", async () => {
+    const page = await chat("u=lin");
+    await page.route(/jtvnw/, (route) => route.fulfill({ path: "public/icon.png" }));
+    const field = page.getByRole("textbox", { name: "Message to Lin Qiao" });
+    await page.getByRole("log").press("ArrowUp");
+    await page.keyboard.press("Tab");
+    await page.keyboard.press("Enter");
+    await page.getByRole("button", { name: "Do not reply" }).waitFor();
+
+    await field.pressSequentially("so :kap");
+    expect(await barriers(page)).toEqual([]);
+    await field.press("ArrowUp");
+    await field.press("Enter");
+    await page.getByRole("button", { name: "Emoji", exact: true }).click();
+    await page.getByRole("textbox", { name: "Search emoji" }).fill("gg");
+    await page.getByRole("button", { name: "handshake" }).click();
+    await page.keyboard.press("Escape");
+    expect(await field.inputValue()).toBe("so :KappaPride: 🤝");
+
+    await page.keyboard.press("Enter");
+    const sent = page.locator(".message.mine:not(.pending)");
+    await sent.getByRole("img", { name: ":KappaPride:" }).waitFor();
+    expect(await sent.locator(".quote").innerText()).toContain("sent you my moss layout");
+    expect(await field.inputValue()).toBe("");
+});
+
+it("draws invitations as cards", async () => {
+    const page = await chat("u=lin");
+    await page.getByRole("log").waitFor();
+    await comes(page, 10, "https://pexlo.example/server/moss-club", "lin");
+    await comes(page, 11, "or https://pexlo.example/server/gone maybe", "lin");
+    await page.getByText("This invitation is not good any more").waitFor();
+    await page.getByRole("button", { name: "Join", exact: true }).click();
+    await page.getByRole("button", { name: "Go to Server" }).waitFor();
+    expect(await page.locator(".bubble").allInnerTexts()).toEqual([
+        "sent you my moss layout",
+        "or https://pexlo.example/server/gone maybe",
+    ]);
+});
+
+it("takes new keys only after showing their number", async () => {
+    const page = await chat("u=theo");
+    await page.getByRole("button", { name: "Review" }).click();
+    await page.getByRole("button", { name: "Accept and verify" }).click();
+    await page.getByText("You have marked this number as verified.").waitFor();
+    expect(await page.getByRole("button", { name: "Review" }).count()).toBe(0);
+});
