@@ -148,7 +148,7 @@ Result<std::string> community_file_save(Core& core, std::string id, std::string 
     if (!is_file_id(id))
         return rejected(400);
     auto record = load_sealed_file_record(core, id);
-    auto file = TRY(api_community_file_get(*core.api, id, std::nullopt));
+    auto file = TRY(api_community_file_get(*core.api, id, std::nullopt, /* keep_session */ false));
     if (file.status != 200) // a part of the file, or none of it
         return rejected(502);
     if (!record)
