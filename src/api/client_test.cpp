@@ -144,15 +144,16 @@ TEST_F(ApiTest, side_requests_that_are_refused_keep_the_session)
           "GET /app/setup", "GET /app/messages/inbox", "POST /app/calls/signal", "GET /app/community/files/a",
           "POST /app/community/voice/leave"})
         service->answer(request, "", 403);
-    const std::string results[] = {text_of(api_modules(api)),
-                                   text_of(api_modules_staff(api)),
-                                   text_of(api_module_put(api, "a")),
-                                   text_of(api_game_get(api, "a")),
-                                   text_of(api_setup_get(api)),
-                                   text_of(api_messages_inbox(api)),
-                                   text_of(api_call_signal(api, "ann", "c1", "busy", std::nullopt)),
-                                   api_community_file_get(api, "a", std::nullopt).error().text(),
-                                   text_of(api_voice_leave(api))};
+    const std::string results[] = {
+        text_of(api_modules(api)),
+        text_of(api_modules_staff(api)),
+        text_of(api_module_put(api, "a")),
+        text_of(api_game_get(api, "a")),
+        text_of(api_setup_get(api)),
+        text_of(api_messages_inbox(api)),
+        text_of(api_call_signal(api, "ann", "c1", "busy", std::nullopt, /* keep_session */ true)),
+        api_community_file_get(api, "a", std::nullopt).error().text(),
+        text_of(api_voice_leave(api))};
     EXPECT_THAT(results, testing::Each("rejected:403"));
     EXPECT_TRUE(api.has_token());
 }

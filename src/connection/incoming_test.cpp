@@ -20,9 +20,10 @@ protected:
     explicit LineTest(std::string poll) : poll_(std::move(poll)) { service->hold(poll_); }
 
     // The poll that waits is answered; returns when the line has dealt with it and asks again.
-    std::string deliver(std::string body)
+    std::string deliver(std::string body, Milliseconds takes = {})
     {
-        service->answer(poll_, [this, body](const HttpRequest&) {
+        service->answer(poll_, [this, body, takes](const HttpRequest&) {
+            clock->advance(takes);
             service->hold(poll_);
             return HttpAnswer{.status = 200, .body = body};
         });
@@ -176,6 +177,8 @@ protected:
             {{.external_id = "10", .name = "Foo", .install_dir = "C:\\Foo", .source = GameSource::Steam}});
     }
 
+    // Inside an answer: a poll that waits would give up.
+    void let_pass(Milliseconds time) { deliver(to_json(MessagePoll{.signals = {{}}}), time); }
     // `age` in milliseconds.
     json request(std::string action = "play", std::string slug = "foo", std::int64_t age = 0)
     {
@@ -205,7 +208,7 @@ private:
 TEST_F(PhoneTest, OnlyASignedFreshRequestForThisPcStartsAGame)
 {
     EXPECT_EQ(outcome(by_phone(request("play", "foo", 1))), "clock") << "from before the program started";
-    clock->advance(Minutes(10));
+    let_pass(Minutes(10));
 
     auto altered = read_json(by_phone(request("stop")));
     altered["p"] = write_json(request());
@@ -236,7 +239,7 @@ TEST_F(PhoneTest, OnlyASignedFreshRequestForThisPcStartsAGame)
     auto good = by_phone(request("play", "foo", -30'000));
     EXPECT_EQ(outcome(good), "started");
     EXPECT_EQ(note(), "Your phone started Foo on this PC.");
-    clock->advance(Seconds(150));
+    let_pass(Seconds(150));
     EXPECT_EQ(outcome(good), "replay");
     EXPECT_THAT(pc.opener->opened.copy(), ElementsAre("steam://rungameid/10"));
 
