@@ -47,11 +47,6 @@ std::optional<std::array<std::string, 2>> take_open_request(Core& core)
     return core.app->pending_open.exchange(std::nullopt);
 }
 
-Result<> chat_open(Core& core, std::string username)
-{
-    return core.windows->open_chat(username, username);
-}
-
 // A page of the service's web site, in the user's browser.
 Result<> open_on_pexlo(Core& core, std::string path)
 {
@@ -82,7 +77,6 @@ void add_app_commands(Commands& commands)
     commands.add("rate_prompt", rate_prompt);
     commands.add("rate_prompt_dismiss", rate_prompt_dismiss);
     commands.add("take_open_request", take_open_request);
-    commands.add("chat_open", chat_open);
     commands.add("open_on_pexlo", open_on_pexlo);
     commands.add("open_pairing_page", open_pairing_page);
 }
