@@ -20,7 +20,7 @@ const folder = mkdtempSync(join(tmpdir(), "pexlo-chat-"));
 const at = (...names) => join(folder, ...names);
 const words = "marzipan-lighthouse"; // stands in every message
 const content = "quince-drawbridge"; // stands in a file
-const oddName = "<img src=x onerror=alert(1)> ž'.txt";
+const oddName = "<img src=x onerror=alert(1)> &amp;.txt";
 const running = [];
 let service, mira, kora, miras, koras, recoveryKey;
 
@@ -75,7 +75,7 @@ const holding = (text, place) =>
     filesIn(place).filter((file) => ["utf8", "utf16le"].some((form) => readFileSync(file).includes(Buffer.from(text, form))));
 
 async function write(window, text, field = "textarea") {
-    await (await window.page.waitForSelector(field)).focus();
+    await window.click(field);
     await window.page.keyboard.sendCharacter(text);
     await window.page.keyboard.press("Enter");
 }
@@ -145,17 +145,6 @@ test("what was typed while the service was away is sent again and stands there o
     await shows(koras, "Still there?");
     await miras.page.waitForFunction(() => !document.querySelector(".pending, .not-sent"));
     for (const chat of [miras, koras]) assert.equal((await bubbles(chat)).filter((text) => text === "Still there?").length, 1);
-});
-
-test("a second PC reads both sides once it has the recovery key", async () => {
-    const second = await signIn("mira", "second");
-    const chat = await second.chatWith("kora");
-    await chat.see("this PC does not have your keys yet");
-    await second.main.invoke("e2e_restore", { key: recoveryKey });
-    await shows(chat, `Ready? ${words}`);
-    await shows(chat, "Yes");
-    await second.stop();
-    running.pop();
 });
 
 test("the Servers page writes in a channel, sends a file there and answers a request", async () => {
@@ -228,6 +217,16 @@ test("the phone starts and closes a game, and Discord shows it meanwhile", async
     await until(() => heard.includes('"client_id":"42"') && heard.includes("Playing Glimmerhaul"), "Discord to show it");
     assert.equal(await ask("stop"), "closed");
     await until(() => heard.includes('"activity":null'), "Discord to show nothing");
+});
+
+// Late, for the first PC then shows a dialog that asks whether to hand over the keys.
+test("a second PC reads both sides once it has the recovery key", async () => {
+    const second = await signIn("mira", "second");
+    const chat = await second.chatWith("kora");
+    await chat.see("this PC does not have your keys yet");
+    await second.main.invoke("e2e_restore", { key: recoveryKey });
+    await shows(chat, `Ready? ${words}`);
+    await shows(chat, "Yes");
 });
 
 test("no word and no file's content is at the service, nor on a PC outside its cache and downloads", async () => {

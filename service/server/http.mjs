@@ -45,7 +45,8 @@ const prefixes = { A: "/api/v1/desktop", W: "/api/v1", S: "" };
 /** Whether a request is the one meant by a name such as "GET A/app/games/{slug}". */
 export function isNamed(name, method, path) {
     const route = partsOf(name);
-    return route.method === method && matched(route.parts, path.split("/")) !== null;
+    const parts = path.split("/");
+    return route.method === method && route.parts.length === parts.length && matched(route.parts, parts) !== null;
 }
 
 /**

@@ -5,6 +5,7 @@
 #include "core/app_state.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -38,6 +39,7 @@ TEST(Links, TheFirstThatFitsIsOpened)
         FakeShell shell;
         Core core(shell, Platform(), std::make_shared<ManualClock>(), "1", Path());
         core.app = std::make_shared<AppState>();
+        make_windows(core);
         (void)shell.open({.label = "main"});
         EXPECT_EQ(open_links(core, arguments), !opened.empty()) << arguments[0];
 
