@@ -8,6 +8,7 @@
 #include "connection/connection.h"
 #include "core/app_state.h"
 #include "library/library.h"
+#include "modules/modules.h"
 #include "platform/fake/fake_global_keys.h"
 #include "platform/fake/fake_platform.h"
 #include "platform/fake/fake_sound.h"
@@ -37,6 +38,7 @@ protected:
         shell.on_window_event = [this](WindowEvent& event) { core->windows->handle(event); };
         EXPECT_TRUE(make_store(*core));
         make_library(*core);
+        make_modules(*core);
         core->connection = std::make_shared<Connection>(*core);
         make_calls(*core);
         begin_calls(*core);

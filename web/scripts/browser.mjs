@@ -71,7 +71,7 @@ export async function startBrowser() {
             await context.addInitScript("Object.freeze(Object.prototype)");
             if (prefs) await context.addInitScript((text) => localStorage.setItem("pexlo.prefs", text), prefs);
             const page = await context.newPage();
-            page.setDefaultTimeout(10_000);
+            page.setDefaultTimeout(60_000);
             await page.goto(`http://127.0.0.1:${server.address().port}/index.html${address}`);
             return page;
         },

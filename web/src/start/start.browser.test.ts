@@ -62,6 +62,7 @@ it("sounds like typing, never in a password and never like a hailstorm", async (
                 const field = document.createElement("input");
                 field.type = type;
                 document.body.append(field);
+                performance.now = () => 0; // all in one moment, however busy the machine is
                 for (let i = 0; i < keys; i++)
                     field.dispatchEvent(new KeyboardEvent("keydown", { key: "a", bubbles: true, ...held }));
                 return counted.sounds - before;
