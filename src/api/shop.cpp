@@ -4,15 +4,44 @@
 
 namespace pexlo {
 
-Result<std::vector<Offer>> api_store_games(ApiClient& api)
+namespace {
+
+std::string app_path(std::string_view app, const char* what)
 {
-    return api.fetch<std::vector<Offer>>({.path = "/store/games", .explained = refusals});
+    return "/store/apps/" + url_encode(app) + "/" + what;
 }
 
-Result<SignedRelease> api_store_release(ApiClient& api, std::string_view app)
+}
+
+Result<std::vector<Offer>> api_store_games(ApiClient& api, std::stop_token stop)
 {
-    return api.fetch<SignedRelease>(
-        {.path = "/store/apps/" + url_encode(app) + "/release", .explained = refusals});
+    return api.fetch<std::vector<Offer>>({.path = "/store/games", .explained = refusals, .stop = stop});
+}
+
+Result<Offer> api_store_claim(ApiClient& api, std::string_view app)
+{
+    return api.fetch<Offer>({.method = "POST", .path = app_path(app, "claim"), .explained = refusals});
+}
+
+Result<SignedRelease> api_store_release(ApiClient& api, std::string_view app, std::stop_token stop)
+{
+    return api.fetch<SignedRelease>({.path = app_path(app, "release"), .explained = refusals, .stop = stop});
+}
+
+Result<PieceKey> api_store_key(ApiClient& api, std::string_view app, std::stop_token stop)
+{
+    return api.fetch<PieceKey>({.path = app_path(app, "key"), .explained = refusals, .stop = stop});
+}
+
+Result<std::map<std::string, std::string>> api_store_pieces(ApiClient& api, std::string_view app,
+                                                            const std::vector<std::string>& ids,
+                                                            std::stop_token stop)
+{
+    return api.fetch<std::map<std::string, std::string>>({.method = "POST",
+                                                          .path = app_path(app, "pieces"),
+                                                          .body = {{"pieces", ids}},
+                                                          .explained = refusals,
+                                                          .stop = stop});
 }
 
 Result<ModuleCatalog> api_module_catalog(ApiClient& api)

@@ -7,8 +7,14 @@
 
 namespace pexlo {
 
-Result<std::vector<Offer>> api_store_games(ApiClient& api);
-Result<SignedRelease> api_store_release(ApiClient& api, std::string_view app);
+Result<std::vector<Offer>> api_store_games(ApiClient& api, std::stop_token stop = {});
+Result<Offer> api_store_claim(ApiClient& api, std::string_view app);
+Result<SignedRelease> api_store_release(ApiClient& api, std::string_view app, std::stop_token stop = {});
+Result<PieceKey> api_store_key(ApiClient& api, std::string_view app, std::stop_token stop);
+// The address of each piece, by its id.
+Result<std::map<std::string, std::string>> api_store_pieces(ApiClient& api, std::string_view app,
+                                                            const std::vector<std::string>& ids,
+                                                            std::stop_token stop);
 
 // None of these signs out: they are asked beside what the user does, and not everybody is staff.
 Result<ModuleCatalog> api_module_catalog(ApiClient& api);

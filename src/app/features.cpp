@@ -14,6 +14,7 @@
 #include "modules/modules.h"
 #include "overlay/overlay.h"
 #include "share/share.h"
+#include "shop/shop.h"
 #include "social/social.h"
 #include "store/store.h"
 #include "vault/vault.h"
@@ -52,6 +53,7 @@ constexpr Feature features[] = {
     {make_autofill, begin_autofill, add_autofill_commands},
     {make_clips, begin_clips, add_clip_commands, {"pexlo-clip", serve_clip}},
     {make_share, begin_share, add_share_commands, {"ipc", serve_share_slot}},
+    {.make = make_shop, .add_commands = add_shop_commands},
 };
 
 }

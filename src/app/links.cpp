@@ -5,6 +5,7 @@
 #include "base/argument.h"
 #include "base/text.h"
 #include "core/app_state.h"
+#include "shop/shop.h"
 #include "windows/windows.h"
 
 namespace pexlo {
@@ -40,6 +41,9 @@ bool is_invitation(std::string_view code)
 
 bool open_links(Core& core, const std::vector<std::string>& arguments)
 {
+    for (const auto& argument : arguments)
+        if (auto app = rest_of_link(argument, "store/install/"); app && open_install_link(core, *app))
+            return true;
     for (const auto& argument : arguments) {
         auto place = rest_of_link(argument, "channel/");
         if (!place || !place->contains('/'))

@@ -14,6 +14,7 @@
 #include "library/launchers/steam.h"
 #include "library/play/game_program.h"
 #include "library/play/play.h"
+#include "library/play/shop_build.h"
 #include "library/tracker_loop.h"
 #include "platform/drives.h"
 #include "store/store.h"
@@ -31,6 +32,7 @@ void Library::scan_launchers()
 {
     std::scoped_lock scan(scanning_);
     auto installed = scan_installed_games(core_.system);
+    std::ranges::move(shop_installed_games(core_.system, core_.data_folder), std::back_inserter(installed));
     auto owned = steam_owned_games(core_.system);
     auto now = core_.clock->unix_seconds();
     std::set<std::string, std::less<>> listed;

@@ -23,6 +23,8 @@ public:
     EpicImport epic;
     // When each game was last asked to start, as uptime: it takes a while until the tracker sees it.
     Guarded<std::map<std::string, Milliseconds, std::less<>>> asked_to_start;
+    // The shop's app whose files are about to change, and which therefore does not start; else empty.
+    Guarded<std::string> being_installed;
 
     // Reads the launchers again, and tells the store, the tracker and the page. Takes a while; one at a time.
     void rescan();

@@ -6,6 +6,7 @@
 #include "library/library.h"
 #include "library/play/game_program.h"
 #include "library/play/launcher_request.h"
+#include "library/play/shop_build.h"
 #include "platform/desktop.h"
 #include "store/store.h"
 
@@ -79,6 +80,22 @@ Result<> start_game(Core& core, const ScannedGame& game)
     return {};
 }
 
+Result<InstalledBuild> playable_build(Core& core, const std::string& app)
+{
+    if (!is_shop_app_id(app))
+        return rejected(400);
+    if (core.library->being_installed.copy() == app)
+        return said("This game is being installed. Let it finish first.");
+    auto state = read_shop_state(core.data_folder).value_or(ShopState());
+    auto build = state.installed.find(app);
+    if (build == state.installed.end())
+        return said("That game is not installed.");
+    if (std::ranges::count(state.revoked[app], build->second.manifest_sha256) > 0)
+        return said("The studio or Pexlo withdrew this version of the game, so Pexlo did not start it. "
+                    "Install the current version to play.");
+    return build->second;
+}
+
 Result<> play_game(Core& core, std::string key)
 {
     return launch_game(core, key);
@@ -94,17 +111,18 @@ Result<> stop_game_command(Core& core, std::string key, std::optional<bool> forc
 Result<> launch_game(Core& core, std::string_view key)
 {
     TRY(check_arg_length(key));
+    std::optional<InstalledBuild> build;
     if (key.starts_with(shop_game_prefix))
-        return said("That game is not installed.");
+        build = TRY(playable_build(core, std::string(key.substr(shop_game_prefix.size()))));
     auto game = core.library->tracker.lock()->game(key);
-    if (!game)
+    if (!game && !build)
         return said("Pexlo does not know where that game is installed.");
     if (!running_processes(core, key).empty())
         return said("It is running already.");
 
     if (!begin_start(core, key))
         return {};
-    auto started = start_game(core, *game);
+    auto started = build ? start_installed_build(core.system, *build) : start_game(core, *game);
     if (!started)
         core.library->asked_to_start.lock()->erase(std::string(key));
     return started;

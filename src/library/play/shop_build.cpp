@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "library/launchers/scan.h"
 #include "platform/drives.h"
 #include "platform/pc_path.h"
 #include "platform/processes.h"
@@ -28,6 +29,37 @@ bool stays_inside(const Platform& system, const PcPath& folder, std::string_view
     });
 }
 
+}
+
+bool is_shop_app_id(std::string_view text)
+{
+    auto allowed = [](char c) { return is_ascii_alphanumeric(c) || c == '.' || c == '_' || c == '-'; };
+    return !text.empty() && text.size() <= 64 && text.front() != '.' && std::ranges::all_of(text, allowed);
+}
+
+Path shop_state_file(const Path& data_folder)
+{
+    return data_folder / "store" / "state.json";
+}
+
+std::optional<ShopState> read_shop_state(const Path& data_folder)
+{
+    auto state = from_json<ShopState>(read_file(shop_state_file(data_folder)).value_or(""));
+    return state ? std::optional(*std::move(state)) : std::nullopt;
+}
+
+std::vector<ScannedGame> shop_installed_games(const Platform& system, const Path& data_folder)
+{
+    std::vector<ScannedGame> games;
+    auto state = read_shop_state(data_folder).value_or(ShopState());
+    for (const auto& [app, build] : state.installed)
+        if (auto folder = real_folder(*system.drives, build.path))
+            games.push_back({.external_id = "pexlo-store-" + app,
+                             .name = build.title,
+                             .install_dir = *folder,
+                             .exe_names = {to_lower(build.exe.substr(build.exe.rfind('/') + 1))},
+                             .source = GameSource::Manual});
+    return games;
 }
 
 Result<> start_installed_build(const Platform& system, const InstalledBuild& build)

@@ -1,0 +1,20 @@
+// Installing, updating, repairing and removing one game. Each takes a while.
+#pragma once
+
+#include <stop_token>
+
+#include "core/core.h"
+#include "shop/ledger.h"
+
+namespace pexlo {
+
+// Tells of its way by "shop:progress".
+Result<> install_game(Core& core, ShopLedger& ledger, const std::string& app, std::stop_token stop);
+
+// Gives the bytes freed.
+Result<std::uint64_t> uninstall_game(Core& core, ShopLedger& ledger, const std::string& app);
+
+// Where new games go.
+PcPath games_folder(const Core& core, const ShopState& state);
+
+}

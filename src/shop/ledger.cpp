@@ -1,0 +1,45 @@
+#include "shop/ledger.h"
+
+#include "library/play/shop_build.h"
+#include "shop/release.h"
+
+namespace pexlo {
+
+ShopState ShopLedger::state() const
+{
+    return read_shop_state(data_folder_).value_or(ShopState());
+}
+
+Result<> ShopLedger::change(const std::function<void(ShopState&)>& change)
+{
+    std::scoped_lock lock(changing_);
+    auto file = shop_state_file(data_folder_);
+    auto before = read_shop_state(data_folder_);
+    if (!before)
+        keep_as_bad(file);
+    auto state = before.value_or(ShopState());
+    change(state);
+    if (state != before && !replace_file(file, to_json(state, JsonWriter::Layout::Indented)))
+        return ledger_not_saved();
+    return {};
+}
+
+Path ShopLedger::folder() const
+{
+    return shop_state_file(data_folder_).parent_path();
+}
+
+std::optional<BuildManifest> ShopLedger::manifest(const std::string& app) const
+{
+    auto manifest = from_json<BuildManifest>(read_file(manifest_file(app)).value_or(""));
+    if (!manifest || !check_manifest(*manifest))
+        return std::nullopt;
+    return *std::move(manifest);
+}
+
+std::unexpected<Error> ledger_not_saved()
+{
+    return said("Pexlo could not save what it installed.");
+}
+
+}

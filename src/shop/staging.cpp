@@ -1,0 +1,272 @@
+#include "shop/staging.h"
+
+#include <algorithm>
+#include <atomic>
+#include <fstream>
+#include <thread>
+
+#include "api/download.h"
+#include "api/shop.h"
+#include "base/text.h"
+#include "crypto/crypto.h"
+#include "shop/build_file_writer.h"
+
+namespace pexlo {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t workers = 4, addresses_at_once = 500, reading_step = 1 << 20;
+
+std::unexpected<Error> damaged_piece()
+{
+    return said("A piece of the game came damaged, so Pexlo did not install it.");
+}
+
+// No further one is begun after a failure, and the first failure is the result.
+Result<> for_each_in_parallel(std::size_t count, const std::function<Result<>(std::size_t)>& work)
+{
+    std::atomic<std::size_t> next = 0;
+    Guarded<Result<>> outcome;
+    auto take_turns = [&] {
+        for (std::size_t index; (index = next++) < count;)
+            if (auto done = work(index); !done) {
+                next = count;
+                outcome.with([&](Result<>& first) { first = first ? done : first; });
+            }
+    };
+    std::vector<std::jthread> threads;
+    while (threads.size() < std::min(workers, count))
+        threads.emplace_back(take_turns);
+    threads.clear();
+    return outcome.copy();
+}
+
+std::optional<Bytes> read_part(const Path& file, std::uint64_t offset, std::size_t size)
+{
+    std::ifstream stream(file, std::ios::binary);
+    Bytes bytes(size, '\0');
+    if (!stream.seekg(static_cast<std::streamoff>(offset)).read(bytes.data(), std::ssize(bytes)))
+        return std::nullopt;
+    return bytes;
+}
+
+}
+
+Staging::Staging(GameFolder folder, const BuildManifest& build, PieceOpener opener, std::stop_token stop)
+    : folder_(std::move(folder)), build_(build), opener_(std::move(opener)), stop_(std::move(stop))
+{}
+
+Result<> Staging::check(const std::optional<BuildManifest>& installed, const Advance& advance)
+{
+    // Where a piece lay when it was installed, and where it belongs now.
+    Places places;
+    for (const auto* manifest : {installed ? &*installed : &build_, &build_})
+        for (const auto& file : manifest->files) {
+            if (!size_of_own_file(folder_.path, file.path))
+                continue;
+            std::uint64_t offset = 0;
+            for (const auto& chunk : file.chunks)
+                places.emplace(chunk.id, Place{&file, std::exchange(offset, offset + chunk.size)});
+        }
+
+    std::set<std::string_view> seen;
+    for (const auto& file : build_.files) {
+        // A file of the right size is read twice when it has changed, but counts once.
+        std::uint64_t counted = 0;
+        auto count_up_to = [&](std::uint64_t bytes) {
+            if (bytes > counted)
+                advance(bytes - std::exchange(counted, bytes));
+        };
+        if (is_unchanged(file, count_up_to)) {
+            unchanged_.insert(file.path);
+            continue;
+        }
+        std::uint64_t offset = 0;
+        for (const auto& chunk : file.chunks) {
+            TRY(go_on());
+            if (seen.insert(chunk.id).second && !is_on_this_pc(chunk, places))
+                missing_.push_back(&chunk);
+            count_up_to(offset += chunk.size);
+        }
+    }
+    return go_on();
+}
+
+Result<> Staging::download_missing(ApiClient& api, const Advance& advance)
+{
+    TRY(check_room());
+    for (std::span rest(missing_); !rest.empty();) {
+        auto chunks = rest.first(std::min(addresses_at_once, rest.size()));
+        rest = rest.subspan(chunks.size());
+        std::vector<std::string> ids;
+        for (const auto* chunk : chunks)
+            ids.push_back(chunk->id);
+        const auto addresses = TRY(api_store_pieces(api, build_.app, ids, stop_));
+        TRY(for_each_in_parallel(chunks.size(), [&](std::size_t index) -> Result<> {
+            auto address = addresses.find(ids[index]);
+            if (address == addresses.end() || !address->second.starts_with("https://"))
+                return said("The service gave no safe address for a piece of the game.");
+            return download_piece(api, *chunks[index], address->second, advance);
+        }));
+    }
+    return {};
+}
+
+Result<> Staging::assemble_verified_files(const Advance& advance)
+{
+    TRY(make_folders(folder_.staged() / build_.launch.workdir));
+    TRY(for_each_in_parallel(build_.files.size(),
+                             [&](std::size_t index) { return assemble(build_.files[index], advance); }));
+    std::error_code unsupported; // on such disks everything may be started
+    fs::permissions(folder_.staged() / build_.launch.exe, fs::perms(0755), unsupported);
+    return go_on();
+}
+
+std::uint64_t Staging::build_size() const
+{
+    std::uint64_t size = 0;
+    for (const auto& file : build_.files)
+        size += file.size;
+    return size;
+}
+
+std::uint64_t Staging::download_size() const
+{
+    std::uint64_t size = 0;
+    for (const auto* chunk : missing_)
+        size += chunk->stored;
+    return size;
+}
+
+Result<> Staging::go_on() const
+{
+    if (stop_.stop_requested())
+        return word("stopped");
+    return {};
+}
+
+// `advance` hears how far into the file it has come.
+bool Staging::is_unchanged(const BuildFile& file, const Advance& advance) const
+{
+    if (size_of_own_file(folder_.path, file.path) != file.size)
+        return false;
+    crypto::Hash hash(crypto::Hash::Kind::Sha256);
+    for (std::uint64_t offset = 0; offset < file.size;) {
+        auto part = read_part(folder_.path / file.path, offset, std::min(reading_step, file.size - offset));
+        if (!part || !go_on())
+            return false;
+        hash.add(*part);
+        advance(offset += part->size());
+    }
+    return hex_lower(hash.digest()) == file.sha256;
+}
+
+bool Staging::is_on_this_pc(const BuildChunk& chunk, const Places& places)
+{
+    for (auto [place, end] = places.equal_range(chunk.id); place != end && go_on(); ++place) {
+        auto file = folder_.path / place->second.file->path;
+        auto content = read_part(file, place->second.offset, chunk.size);
+        if (content && opener_.id_of(*content) == chunk.id) {
+            installed_pieces_[chunk.id] = {file, place->second.offset};
+            return true;
+        }
+    }
+    return open_kept(chunk).has_value();
+}
+
+// One that does not open is deleted, so that the next try fetches it.
+std::optional<Bytes> Staging::open_kept(const BuildChunk& chunk) const
+{
+    auto file = folder_.pieces() / chunk.id;
+    auto piece = read_file(file, chunk.stored);
+    auto content = piece ? opener_.open(chunk, *piece) : std::nullopt;
+    if (std::error_code failed; !content)
+        fs::remove(file, failed);
+    return content;
+}
+
+Result<> Staging::check_room() const
+{
+    auto needed = download_size();
+    for (const auto& file : build_.files)
+        needed += unchanged_.contains(file.path) ? 0 : file.size;
+    TRY(make_folders(folder_.path.parent_path()));
+    std::error_code unknown;
+    auto room = fs::space(folder_.path.parent_path(), unknown).available;
+    if (!unknown && room < needed)
+        return said("The disk has no room for this game, which needs " +
+                    std::to_string((needed - room) / 1'000'000 + 1) + " MB more.");
+    return {};
+}
+
+Result<> Staging::download_piece(ApiClient& api, const BuildChunk& chunk, const std::string& address,
+                                 const Advance& advance) const
+{
+    TRY(go_on());
+    std::uint64_t counted = 0;
+    auto count = [&](std::uint64_t received, std::uint64_t) {
+        advance(received - std::exchange(counted, received));
+    };
+    auto piece =
+        download(api, {.from = address, .most_bytes = chunk.stored, .on_progress = count, .stop = stop_});
+    if (!piece && piece.error() == rejected(413).error())
+        return damaged_piece();
+    if (!piece && piece.error().kind() == Error::Kind::Rejected)
+        return said("A piece of the game could not be downloaded.");
+    if (!piece)
+        return std::unexpected(piece.error());
+
+    // Not flushed: a piece is checked whenever it is used.
+    auto file = folder_.pieces() / chunk.id, part = Path(file) += ".part";
+    std::error_code failed;
+    fs::remove(part, failed);
+    TRY(create_file(part, *piece));
+    fs::rename(part, file, failed);
+    if (failed)
+        return not_written(failed);
+    return {};
+}
+
+Result<> Staging::assemble(const BuildFile& file, const Advance& advance) const
+{
+    TRY(go_on());
+    auto target = folder_.staged() / file.path;
+    TRY(make_folders(target.parent_path()));
+    bool unchanged = unchanged_.contains(file.path);
+    if (unchanged) {
+        // A second name costs neither room nor time. Where the disk has no such thing, the file is copied.
+        std::error_code unsupported;
+        fs::create_hard_link(folder_.path / file.path, target, unsupported);
+        if (!unsupported) {
+            advance(file.size);
+            return {};
+        }
+    }
+
+    BuildFileWriter writer(target);
+    crypto::Hash hash(crypto::Hash::Kind::Sha256);
+    std::uint64_t offset = 0;
+    for (const auto& chunk : file.chunks) {
+        TRY(go_on());
+        std::optional<Bytes> content;
+        if (unchanged)
+            content = read_part(folder_.path / file.path, offset, chunk.size);
+        else if (auto place = installed_pieces_.find(chunk.id); place != installed_pieces_.end())
+            content = read_part(place->second.first, place->second.second, chunk.size);
+        else
+            content = open_kept(chunk);
+        if (!content)
+            return damaged_piece();
+        hash.add(*content);
+        TRY(writer.append(*content));
+        offset += chunk.size;
+        advance(chunk.size);
+    }
+    if (hex_lower(hash.digest()) != file.sha256)
+        return said("A file of the game is not what its studio signed, so Pexlo did not install it.");
+    return writer.finish();
+}
+
+}

@@ -1,0 +1,117 @@
+#include "shop/swap.h"
+
+#include "base/file_replacement.h"
+#include "base/folder.h"
+#include "base/log.h"
+
+namespace pexlo {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+bool moved(const Path& from, const Path& to)
+{
+    std::error_code failed;
+    fs::rename(from, to, failed);
+    return !failed;
+}
+
+Result<> exchange_folders(const GameFolder& folder)
+{
+    if (!entry_at(folder.staged()))
+        return {};
+    if ((entry_at(folder.path) && !moved(folder.path, folder.previous())) ||
+        !moved(folder.staged(), folder.path))
+        return said("The system would not let Pexlo replace the game's files. If the game is running, "
+                    "close it first.");
+    return {};
+}
+
+// Only while none of the player's files has moved.
+bool change_back(const GameFolder& folder)
+{
+    return (entry_at(folder.staged()) || moved(folder.path, folder.staged())) &&
+           (!entry_at(folder.previous()) || moved(folder.previous(), folder.path));
+}
+
+// The manifest is written before the state and takes its place after it: a full disk changes neither.
+Result<> record_build(ShopLedger& ledger, const std::string& app, const SwapNote& note)
+{
+    FileReplacement manifest(ledger.manifest_file(app));
+    TRY(manifest.append(note.manifest));
+    TRY(ledger.change([&](ShopState& state) { state.installed[app] = note.build; }));
+    return manifest.finish();
+}
+
+Result<> take_place(ShopLedger& ledger, const std::string& app, const SwapNote& note)
+{
+    TRY(exchange_folders({note.folder}));
+    return record_build(ledger, app, note);
+}
+
+void clear_up(ShopLedger& ledger, const std::string& app, const SwapNote& note)
+{
+    GameFolder folder{note.folder};
+    carry_over(folder, from_json<BuildManifest>(note.manifest).value_or(BuildManifest()));
+    retire_previous(folder, {note.previous_files.begin(), note.previous_files.end()});
+    std::error_code failed;
+    fs::remove_all(folder.pieces(), failed);
+    fs::remove(swap_note_file(ledger, app), failed);
+}
+
+}
+
+Path swap_note_file(const ShopLedger& ledger, const std::string& app)
+{
+    return ledger.folder() / (app + ".swap");
+}
+
+Result<> swap_in_build_folder(ShopLedger& ledger, const std::string& app, const SwapNote& note)
+{
+    GameFolder folder{note.folder};
+    retire_previous(folder, {}); // of a swap whose note was lost
+    if (entry_at(folder.previous()) || !replace_file(swap_note_file(ledger, app), to_json(note)))
+        return ledger_not_saved();
+
+    auto placed = take_place(ledger, app, note);
+    if (placed) {
+        clear_up(ledger, app, note);
+    } else if (ledger.state().installed[app] == note.build && !entry_at(folder.staged())) {
+        // The state names what stands there now, and the game may be started: it needs its saves.
+        carry_over(folder, from_json<BuildManifest>(note.manifest).value_or(BuildManifest()));
+    } else if (std::error_code failed; change_back(folder)) {
+        fs::remove(swap_note_file(ledger, app), failed);
+    }
+    return placed;
+}
+
+Result<> finish_interrupted_swap(ShopLedger& ledger, const std::string& app)
+{
+    auto file = swap_note_file(ledger, app);
+    if (!entry_at(file))
+        return {};
+    auto note = from_json<SwapNote>(read_file(file).value_or(""));
+    if (!note) {
+        keep_as_bad(file);
+        return {};
+    }
+    GameFolder folder{note->folder};
+    if (!entry_at(folder.path.parent_path()))
+        return said("The disk that this game was being installed on is not there.");
+    if (entry_at(folder.staged()) || entry_at(folder.path)) {
+        TRY(take_place(ledger, app, *note));
+    }
+    clear_up(ledger, app, *note);
+    return {};
+}
+
+void finish_interrupted_swaps(ShopLedger& ledger)
+{
+    for (const auto& entry : folder_entries(ledger.folder()))
+        if (Path name(entry.name); name.extension() == ".swap")
+            if (auto finished = finish_interrupted_swap(ledger, name.stem().string()); !finished)
+                log_warning("An installation was not finished: {}", finished.error().message());
+}
+
+}
