@@ -135,6 +135,8 @@ const nothingYet = () => ({
     tickets: new Map(),
     passes: new Map(),
     modules: new Map(),
+    builds: new Map(),
+    pieces: new Map(),
     community: { events: [], began: Date.now() },
 });
 

@@ -173,7 +173,8 @@ const appsOf = (catalogue) =>
                 {
                     slug,
                     version: `1.${place}.0`,
-                    size: (place + 1) * 180_000_000,
+                    ...(title === "Drumlin" && { nextVersion: "1.2.0" }),
+                    levels: (place + 1) * 3,
                     pricing: place === 3 ? "PAID" : "FREE",
                     modules: ["presence", "achievements", "moments"],
                     achievements: ["first-steps", "all-of-it"],

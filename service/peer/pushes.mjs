@@ -4,6 +4,7 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { postInChannel, tellMembers } from "../chat/communities.mjs";
 import { ticketFor } from "../account/devices.mjs";
 import { publishModule } from "../downloads/modules.mjs";
+import { publishBuild } from "../downloads/shop.mjs";
 import { played, signalPayload, textFor } from "../e2e/encryption.mjs";
 import { play, stopPlaying } from "../people/friends.mjs";
 import { recognise } from "../games/games.mjs";
@@ -18,6 +19,7 @@ import { now } from "../world.mjs";
 
 export const pushes = {
     module: publishModule,
+    build: publishBuild,
 
     /** `from` writes `text`, sealed as a PC would, or in the clear when `plain`. */
     message(world, { from, to, text = "", game = null, plain = false, replyTo = null }) {

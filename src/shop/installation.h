@@ -4,6 +4,7 @@
 #include <stop_token>
 
 #include "core/core.h"
+#include "platform/pc_path.h"
 #include "shop/ledger.h"
 
 namespace pexlo {

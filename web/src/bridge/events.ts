@@ -53,9 +53,9 @@ export interface Events {
     "pairing:expired": null;
     "setup:progress": SetupProgress;
     "share:ended": null;
-    "shop:finished": unknown;
-    "shop:open": unknown;
-    "shop:progress": unknown;
+    "shop:finished": { app: string; error: string | null };
+    "shop:open": { app: string };
+    "shop:progress": { app: string; stage: string; done: number; total: number };
     "update:changed": null;
     "vault:locked": null;
 }

@@ -15,6 +15,7 @@ export { default as Logo } from "./Logo.vue";
 export { default as Page } from "./Page.vue";
 export { default as Popover } from "./Popover.vue";
 export { default as Poster } from "./Poster.vue";
+export { default as Progress } from "./Progress.vue";
 export { default as QrCode } from "./QrCode.vue";
 export { default as Select } from "./Select.vue";
 export { default as Skeleton } from "./Skeleton.vue";

@@ -53,13 +53,17 @@ export async function readShelf() {
     library.shelfLoaded = true;
 }
 
+let shopReads = 0;
+
 export async function readShop() {
+    const read = ++shopReads;
     // The library stands without the shop: what cannot be read adds nothing to it.
     const [shop, installing] = await Promise.all([
         invoke("shop_rows").catch(() => library.shop),
         invoke("shop_installing").catch(() => null),
     ]);
-    Object.assign(library, { shop, installing });
+    // A short installation may have ended, and been read, before the answer from its beginning comes.
+    if (read === shopReads) Object.assign(library, { shop, installing });
 }
 
 export function forgetShelf() {

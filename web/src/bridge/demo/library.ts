@@ -20,8 +20,6 @@ export const libraryAnswers: DemoAnswers = {
             )
             .slice(0, 30)
             .map(cardOf),
-    shop_rows: () => [],
-    shop_installing: () => null,
 
     game_detail({ slug, key }) {
         const game = (slug && found(slug)) || (key && playable(key));
