@@ -56,7 +56,7 @@ Secret& Secret::operator=(Secret&& other) noexcept
 // On its way into or out of a Secret a password passes through texts that nobody can reach: the JSON
 // library's buffers, every size that a growing text has had, a request's body. So whatever C++ frees in this
 // process is wiped first. The sanitizers need these two functions for themselves.
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#ifndef SANITIZED
 
 [[gnu::noinline]] void operator delete(void* block) noexcept
 {

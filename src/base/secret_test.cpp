@@ -33,7 +33,7 @@ bool heap_holds_run_of(char byte)
 
 TEST(Secret, leaves_nothing_in_freed_memory_when_a_record_is_read_and_written)
 {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#ifdef SANITIZED
     GTEST_SKIP() << "the sanitizers have a heap of their own";
 #endif
     {
