@@ -38,6 +38,7 @@ if (origin) {
     console.log(
         `Type the code that the window shows here: ${service.link}\n` +
             "Your browser does not know this service's certificate and asks once whether you trust it.\n" +
+            "Umbra Kart League is a game that talks to Pexlo: play it.\n" +
             'A friend speaks to you: node service/say.mjs kora "Ready?"',
     );
 }

@@ -13,6 +13,7 @@
 #include "library/library.h"
 #include "modules/modules.h"
 #include "overlay/overlay.h"
+#include "sdk/sdk.h"
 #include "share/share.h"
 #include "shop/shop.h"
 #include "social/social.h"
@@ -54,6 +55,7 @@ constexpr Feature features[] = {
     {make_clips, begin_clips, add_clip_commands, {"pexlo-clip", serve_clip}},
     {make_share, begin_share, add_share_commands, {"ipc", serve_share_slot}},
     {.make = make_shop, .add_commands = add_shop_commands},
+    {make_sdk, begin_sdk, add_sdk_commands},
 };
 
 }

@@ -1,11 +1,13 @@
 // Every game of the sample PC: a window in which something moves until it is closed. Its name is the game's name. With
-// any argument it fills the screen.
+// any argument it fills the screen. Umbra Kart League also talks to Pexlo.
 #include <poll.h>
 #include <stdint.h>
 #include <stdlib.h>
 #include <string.h>
 #include <unistd.h>
 #include <xcb/xcb.h>
+
+#include "talk.h"
 
 static xcb_atom_t atom(xcb_connection_t* x, const char* name)
 {
@@ -44,7 +46,12 @@ int main(int argc, char** argv)
     xcb_gcontext_t pen = xcb_generate_id(x);
     xcb_create_gc(x, pen, window, XCB_GC_FOREGROUND, &color);
 
+    int pexlo = strcmp(name, "Umbra Kart League") == 0 ? connect_to_pexlo("umbrakartleague") : -1;
+    const int steps_of_a_lap = 750;
+
     for (int step = 0;; ++step) {
+        if (pexlo >= 0 && step % steps_of_a_lap == 0)
+            tell_of_lap(pexlo, name, step / steps_of_a_lap + 1);
         xcb_generic_event_t* event;
         while ((event = xcb_poll_for_event(x))) {
             xcb_client_message_event_t* message = (xcb_client_message_event_t*)event;

@@ -1,0 +1,52 @@
+#include "sdk/presence_line.h"
+
+#include "core/app_state.h"
+#include "library/library.h"
+
+namespace pexlo {
+
+PresenceLine::PresenceLine(Core& core) : core_(core)
+{
+    // A game usually sets its first line before it is noticed as being played.
+    core.app->playing_changed.listen([this] { core_.run([this] { compare_with_played_game(); }); });
+}
+
+void PresenceLine::set(const LocalConnection& game, SdkPresence presence)
+{
+    std::scoped_lock lock(changing_);
+    owner_ = &game;
+    presence_ = std::move(presence);
+    presence_.same_game = is_being_played(game.peer());
+    core_.connection->set_sdk_presence(presence_);
+}
+
+void PresenceLine::clear(const LocalConnection& game)
+{
+    std::scoped_lock lock(changing_);
+    if (owner_ != &game)
+        return;
+    owner_ = nullptr;
+    core_.connection->set_sdk_presence(std::nullopt);
+}
+
+bool PresenceLine::is_being_played(ProcessId process) const
+{
+    auto playing = core_.app->playing.copy();
+    auto program = playing ? core_.system.processes->image_path(process) : std::nullopt;
+    if (!program)
+        return false;
+    auto game = core_.library->tracker.lock()->game_of_program(*program);
+    return game && game->key() == playing->key;
+}
+
+void PresenceLine::compare_with_played_game()
+{
+    std::scoped_lock lock(changing_);
+    if (!owner_)
+        return;
+    bool same = is_being_played(owner_->peer());
+    if (std::exchange(presence_.same_game, same) != same)
+        core_.connection->set_sdk_presence(presence_);
+}
+
+}
