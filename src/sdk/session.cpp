@@ -4,8 +4,8 @@
 
 #include <pexlo.pb.h>
 
-#include "base/text.h"
 #include "clips/clips.h"
+#include "library/play/shop_build.h"
 #include "platform/language.h"
 #include "sdk/frames.h"
 
@@ -26,14 +26,6 @@ Result<Message> decode(const std::string& payload)
 bool holds(const auto& names, std::string_view name)
 {
     return std::find(names.begin(), names.end(), name) != names.end();
-}
-
-Result<> validate_app_id(std::string_view app)
-{
-    auto allowed = [](char c) { return is_ascii_alphanumeric(c) || c == '.' || c == '_' || c == '-'; };
-    if (app.empty() || app.size() > 64 || app.starts_with('.') || !std::ranges::all_of(app, allowed))
-        return rejected(400);
-    return {};
 }
 
 json json_of(const sdk::Value& value)
@@ -109,7 +101,8 @@ void GameSession::end()
 Result<std::string> GameSession::connect(const std::string& payload)
 {
     auto request = TRY(decode<sdk::ConnectRequest>(payload));
-    TRY(validate_app_id(request.app()));
+    if (!is_shop_app_id(request.app()))
+        return rejected(400);
     game_ = {request.app(), request.environment(), ended_.get_token()};
     auto consent = TRY(obtain_consent());
 
