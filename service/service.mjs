@@ -24,6 +24,7 @@ import { modules } from "./downloads/modules.mjs";
 import { notifications } from "./people/notifications.mjs";
 import { elsewherePage } from "./account/pages.mjs";
 import { pairing } from "./account/pairing.mjs";
+import { viewer } from "./account/viewer.mjs";
 import { Peer, peerRoutes } from "./peer/peer.mjs";
 import { people } from "./people/people.mjs";
 import { previews } from "./chat/previews.mjs";
@@ -37,6 +38,7 @@ import { now, World } from "./world.mjs";
 
 const routes = new Routes(
     pairing,
+    viewer,
     links,
     devices,
     people,

@@ -27,6 +27,8 @@ export const devices = {
 
     "GET A/app/link/devices": ({ world, me }) => screensOf(world, me).map(({ id, name, platform }) => ({ id, name, platform })),
     "DELETE A/app/link/devices/{id}": unlink,
+    "PUT A/app/link/host": ({ device, body }) =>
+        void (device.linkHost = is.checked(body, { addresses: is.listOf(is.text), name: is.text, port: is.whole })),
     "POST A/app/link/offer": () => {}, // sealed for the person's phone, which is not here
     "POST A/app/link/show": ({ world, me, body }) => void screenOf(world, me, is.checked(body, { id: is.text }).id),
     "POST A/app/link/accept": accept,
@@ -56,5 +58,5 @@ function accept({ world, me, body }) {
     const viewer =
         world.state.devices.find((device) => device.id === id && device.username === me.username) ??
         refuse(404, "This ticket is not valid.");
-    return { id: viewer.id, name: viewer.name, platform: viewer.platform, key: null };
+    return { id: viewer.id, name: viewer.name, platform: viewer.platform, key: viewer.linkKey ?? null };
 }

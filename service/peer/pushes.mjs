@@ -75,8 +75,9 @@ export const pushes = {
     },
 
     /** A TV or phone of `to` is linked, and gets a ticket with which a PC lets it watch. */
-    viewer(world, { to, name = "Living room", platform = "TV" }) {
+    viewer(world, { to, name = "Living room", platform = "TV", key = null }) {
         const { device } = world.addDevice(to, { name, platform });
+        device.linkKey = key;
         return { id: device.id, ticket: ticketFor(world, device) };
     },
 

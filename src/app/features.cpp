@@ -11,6 +11,7 @@
 #include "e2e/e2e.h"
 #include "files/picked_files.h"
 #include "library/library.h"
+#include "link/link.h"
 #include "modules/modules.h"
 #include "overlay/overlay.h"
 #include "sdk/sdk.h"
@@ -54,6 +55,7 @@ constexpr Feature features[] = {
     {make_autofill, begin_autofill, add_autofill_commands},
     {make_clips, begin_clips, add_clip_commands, {"pexlo-clip", serve_clip}},
     {make_share, begin_share, add_share_commands, {"ipc", serve_share_slot}},
+    {make_link, begin_link, add_link_commands},
     {.make = make_shop, .add_commands = add_shop_commands},
     {make_sdk, begin_sdk, add_sdk_commands},
 };

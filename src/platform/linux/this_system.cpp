@@ -1,4 +1,5 @@
 #include "platform/folders.h"
+#include "platform/linux/gamepads.h"
 #include "platform/linux/pc_folder.h"
 #include "platform/linux/services.h"
 
@@ -25,6 +26,7 @@ Platform this_system()
     system.screens = linux_screens();
     system.opener = linux_opener(system.folders->home());
     system.input = linux_input();
+    system.gamepads = linux_gamepads();
     system.clipboard = linux_clipboard();
     system.accessibility = linux_accessibility();
     system.autostart = linux_autostart(system.folders->home());

@@ -1,0 +1,312 @@
+#include "link/link.h"
+
+#include "api/device.h"
+#include "base/json_members.h"
+#include "clips/clips.h"
+#include "clips/kept_record.h"
+#include "connection/connection.h"
+#include "link/session.h"
+#include "platform/gamepads.h"
+#include "platform/system_facts.h"
+#include "windows/toasts.h"
+#include "windows/windows.h"
+
+namespace pexlo {
+
+namespace {
+
+constexpr std::uint16_t usual_port = 47770;
+constexpr int most_tickets_in_check = 16;
+
+std::string listening_address()
+{
+    const char* named = std::getenv("PEXLO_LINK_ADDRESS");
+    return named ? named : fmt::format("0.0.0.0:{}", usual_port);
+}
+
+}
+
+LinkHost::LinkHost(Core& core, const Path& folder)
+    : core_(core)
+    , prefs_file_(folder / "link.json")
+    , prefs_(load_record<LinkPrefs>(prefs_file_))
+    , state_({.enabled = prefs().enabled})
+{}
+
+LinkHostStatus LinkHost::status() const
+{
+    auto state = state_.copy();
+    auto chosen = prefs();
+    const auto& encoder = core_.clips->encoder;
+    bool installed = encoder.is_installed();
+    auto usable = encoder.known_usable();
+    return {
+        .enabled = state.enabled,
+        .automatic = chosen.enabled,
+        .quality = chosen.quality,
+        .pointer = chosen.pointer,
+        .sound = chosen.sound,
+        .pointerNow = state.session.pointer_now,
+        .controllerSupport = core_.system.gamepads->allowed(),
+        .running = state.listener != nullptr,
+        .port = state.listener ? state.listener->port() : usual_port,
+        .addresses = state.listener ? state.listener->addresses() : local_addresses(),
+        .encoderInstalled = installed,
+        .installing = encoder.is_installing(),
+        .encoder = installed && !usable.empty() ? std::optional(encoder.label(usable.front())) : std::nullopt,
+        .source = chosen.source,
+        .viewer = state.session.viewer,
+        .streaming = state.session.streaming,
+        .virtualController = state.session.virtual_controller,
+        .error = state.error,
+    };
+}
+
+void LinkHost::emit_state()
+{
+    // Read on the window thread, so that no older state overtakes a newer one.
+    core_.shell.post([this] { core_.windows->tell_main("link:state", read_json(to_json(status()))); });
+}
+
+void LinkHost::change_prefs(const std::function<void(LinkPrefs&)>& change)
+{
+    prefs_.with(change);
+    core_.run([this] {
+        std::scoped_lock in_order(saving_);
+        save_record(prefs_file_, prefs(), JsonWriter::Layout::Indented);
+    });
+    emit_state();
+}
+
+void LinkHost::set_source(Source source)
+{
+    change_prefs([&](LinkPrefs& prefs) { prefs.source = std::move(source); });
+    ++source_choices_;
+}
+
+bool LinkHost::set_enabled(bool on)
+{
+    bool was = std::exchange(state_.lock()->enabled, on);
+    if (!on)
+        disconnect();
+    core_.clock->ring(switched_);
+    emit_state();
+    return was;
+}
+
+void LinkHost::disconnect()
+{
+    if (auto line = state_.copy().line)
+        line->end();
+}
+
+void LinkHost::forget_account()
+{
+    state_.with([](State& state) {
+        ++state.sign_outs;
+        state.known_devices.reset();
+    });
+    disconnect();
+    core_.clock->ring(switched_);
+}
+
+void LinkHost::grant(LinkWish& wish)
+{
+    using enum LinkWish::Action;
+    using enum LinkWish::Outcome;
+    wish.outcome = Done;
+    if (wish.action == SoundOn || wish.action == SoundOff) {
+        change_prefs([&](LinkPrefs& prefs) { prefs.sound = wish.action == SoundOn; });
+    } else if (wish.action == SwitchOff) {
+        wish.outcome = set_enabled(false) ? Done : WasOff;
+    } else if (!encoder_kind()) {
+        wish.outcome = NoEncoder;
+    } else {
+        set_enabled(true);
+        for (int looks = 0; !state_.copy().listener && wish.outcome == Done; ++looks)
+            if (looks == 30 || !core_.clock->wait(Milliseconds(200)))
+                wish.outcome = NotListening;
+    }
+}
+
+std::optional<EncoderKind> LinkHost::encoder_kind()
+{
+    auto& encoder = core_.clips->encoder;
+    auto usable = encoder.is_installed() ? encoder.usable() : std::vector<EncoderKind>();
+    return usable.empty() ? std::nullopt : std::optional(usable.front());
+}
+
+void LinkHost::report(const LinkSessionState& report)
+{
+    auto facts = [](const LinkSessionState& of) {
+        return std::tuple(of.viewer.has_value(), of.streaming, of.pointer_now, of.virtual_controller);
+    };
+    auto before = std::exchange(state_.lock()->session, report);
+    if (facts(before) != facts(report))
+        emit_state();
+}
+
+Result<std::vector<json>> LinkHost::read_devices()
+{
+    auto sign_outs = state_.copy().sign_outs;
+    auto devices = TRY(api_link_devices(*core_.api));
+    std::set<std::string> ids;
+    for (const auto& device : devices)
+        ids.insert(text_member(device, "id").value_or(""));
+    auto known = state_.with([&](State& state) {
+        return state.sign_outs == sign_outs ? std::exchange(state.known_devices, ids) : std::nullopt;
+    });
+    for (const auto& device : devices)
+        if (known && !known->contains(text_member(device, "id").value_or("")))
+            core_.toasts->show_link(text_member(device, "name").value_or("TV"));
+    return devices;
+}
+
+void LinkHost::keep_listening()
+{
+    std::uint64_t sign_outs = 0;
+    do {
+        auto state = state_.copy();
+        bool wanted = state.enabled && core_.api->has_token();
+        // The next account's service is to hear of this PC too.
+        if (std::exchange(sign_outs, state.sign_outs) != state.sign_outs || !wanted)
+            close_port();
+        else if (!state.listener)
+            open_port();
+    } while (core_.clock->wait(Seconds(2), switched_) != Clock::Woke::Stopping);
+    close_port();
+}
+
+void LinkHost::open_port()
+{
+    auto opened = open_listener(listening_address(),
+                                {
+                                    .knocked =
+                                        [this](CallerId caller, std::string message) {
+                                            core_.run([this, caller, message = std::move(message)] {
+                                                check_ticket(caller, message);
+                                            });
+                                        },
+                                    .spoke =
+                                        [this](CallerId caller, std::string message) {
+                                            if (auto line = line_of(caller))
+                                                line->deliver(SessionLine::Kind::Message, std::move(message));
+                                        },
+                                    .left =
+                                        [this](CallerId caller) {
+                                            if (auto line = line_of(caller))
+                                                line->end();
+                                        },
+                                });
+    auto error = opened ? std::nullopt : std::optional(opened.error().message());
+    bool same_error = state_.with([&](State& state) {
+        state.listener = opened.value_or(nullptr);
+        return std::exchange(state.error, error) == error;
+    });
+    if (opened || !same_error)
+        emit_state();
+    if (!opened)
+        return;
+    core_.clock->ring(opened_);
+    core_.run([this] {
+        if (encoder_kind())
+            emit_state();
+    });
+}
+
+void LinkHost::close_port()
+{
+    auto [listener, error] = state_.with([](State& state) {
+        return std::pair(std::exchange(state.listener, nullptr), std::exchange(state.error, std::nullopt));
+    });
+    disconnect();
+    if (listener)
+        listener->close();
+    if ((listener || error) && !core_.clock->stopping())
+        emit_state();
+}
+
+void LinkHost::keep_registered()
+{
+    json registered;
+    auto woke = Clock::Woke::Time;
+    while ((woke = core_.clock->wait(Minutes(1), opened_)) != Clock::Woke::Stopping) {
+        auto listener = state_.copy().listener;
+        if (!listener)
+            continue;
+        json host{{"addresses", listener->addresses()},
+                  {"name", core_.system.facts->computer_name()},
+                  {"port", listener->port()}};
+        if (woke == Clock::Woke::Bell || host != registered) {
+            auto sent = core_.api->send(
+                {.method = "PUT", .path = "/app/link/host", .body = host, .keep_session = true});
+            registered = sent ? host : json();
+        }
+        (void)read_devices();
+    }
+}
+
+void LinkHost::check_ticket(CallerId caller, std::string_view text)
+{
+    auto before = state_.copy();
+    if (!before.listener)
+        return;
+    auto message = read_json(text);
+    auto ticket = text_member(message, "type") == "ticket" ? text_member(message, "ticket") : std::nullopt;
+    Result<LinkAsking> viewer = rejected(400);
+    // Whatever the service answers about a stranger's ticket signs nobody out.
+    if (++tickets_in_check_ <= most_tickets_in_check && ticket)
+        viewer = core_.api->fetch<LinkAsking>({.method = "POST",
+                                               .path = "/app/link/accept",
+                                               .body = {{"ticket", *ticket}},
+                                               .keep_session = true});
+    --tickets_in_check_;
+    if (!viewer)
+        return before.listener->hang_up(caller);
+
+    auto line = std::make_shared<SessionLine>(before.listener, caller);
+    auto replaced = state_.with([&](State& state) {
+        bool still =
+            state.enabled && state.listener == before.listener && state.sign_outs == before.sign_outs;
+        return still ? std::exchange(state.line, line) : line;
+    });
+    if (replaced)
+        replaced->end();
+    if (replaced == line)
+        return;
+    before.listener->admit(caller);
+    serve(line, *viewer);
+}
+
+void LinkHost::serve(const std::shared_ptr<SessionLine>& line, const LinkAsking& viewer)
+{
+    std::scoped_lock after_the_last(serving_);
+    link_session_loop(core_, line, viewer);
+    state_.with([&](State& state) {
+        if (state.line == line)
+            state.line.reset();
+    });
+    if (!core_.clock->stopping())
+        report({});
+}
+
+std::shared_ptr<SessionLine> LinkHost::line_of(CallerId caller)
+{
+    auto line = state_.lock()->line;
+    return line && line->caller == caller ? line : nullptr;
+}
+
+void make_link(Core& core)
+{
+    core.link = std::make_shared<LinkHost>(core, core.module_data_folder("link"));
+    core.signed_out.listen([&core] { core.link->forget_account(); });
+    core.connection->phone_wished.listen([&core](LinkWish& wish) { core.link->grant(wish); });
+}
+
+void begin_link(Core& core)
+{
+    core.run([&core] { core.link->keep_listening(); });
+    core.run([&core] { core.link->keep_registered(); });
+}
+
+}

@@ -1,0 +1,41 @@
+import type { LinkHostStatus } from "@/bridge";
+import type { DemoAnswers } from "@/bridge/demo";
+import { demoState } from "@/bridge/demo/world";
+import { answers as share } from "../share/demo";
+
+const tvs = ["Living room", "Bedroom"].map((name) => ({ id: name, name, platform: "TV" }));
+
+const status: LinkHostStatus = {
+    enabled: true,
+    auto: true,
+    quality: "auto",
+    pointer: false,
+    sound: true,
+    pointerNow: null,
+    controllerSupport: false,
+    running: true,
+    port: 47770,
+    addresses: ["192.168.1.23"],
+    encoderInstalled: true,
+    installing: false,
+    encoder: "Processor (x264)",
+    source: { kind: "screen", n: 0 },
+    viewer: null,
+    streaming: false,
+    virtualController: null,
+    error: null,
+};
+const change = (changes: object) => (Object.assign(status, changes), null);
+
+export const answers: DemoAnswers = {
+    link_status: () => status,
+    link_devices: () => (demoState === "empty" ? [] : tvs),
+    link_sources: () => share.share_sources!(undefined as never),
+    link_set_enabled: ({ on }) => change({ enabled: on, auto: on, running: on }),
+    link_set_prefs: change,
+    link_set_source: (source) => change({ source }),
+    link_show_tv: ({ id }) => change({ viewer: tvs.find((tv) => tv.id === id), streaming: true, virtualController: true }),
+    link_show_phone: () => null,
+    link_disconnect: () => change({ viewer: null, streaming: false }),
+    link_unlink: () => null,
+};
