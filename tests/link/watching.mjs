@@ -52,8 +52,9 @@ export const pictureOf = (page) =>
     page.evaluate(() => {
         const video = document.querySelector("video");
         const canvas = new OffscreenCanvas(96, 64).getContext("2d");
+        const at = Date.now();
         canvas.drawImage(video, 0, 0, 96, 64);
-        return { size: `${video.videoWidth}x${video.videoHeight}`, pixels: [...canvas.getImageData(0, 0, 96, 64).data] };
+        return { at, size: `${video.videoWidth}x${video.videoHeight}`, pixels: [...canvas.getImageData(0, 0, 96, 64).data] };
     });
 
 /** The last fifth of a second that the viewer heard. */
