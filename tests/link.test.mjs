@@ -186,6 +186,24 @@ test("a TV is asked to show, a phone gets a sealed offer, and neither saves the 
     assert.ok((await main.invoke("link_devices")).every((device) => device.id !== id));
 });
 
+test("the phone switches the link and its sound", async () => {
+    await main.invoke("settings_set", { settings: { phoneRemote: true } });
+    const { key: recoveryKey } = await main.invoke("e2e_recovery_key");
+    const { device } = host.service.peer.requests("PUT A/app/link/host")[0];
+    for (const [action, ...expected] of [
+        ["linkoff", "closed", false, false],
+        ["linkoff", "idle", false, false],
+        ["soundon", "started", false, true],
+        ["linkon", "started", true, true],
+    ]) {
+        await host.service.peer.push({ type: "remote", to: "mira", device, action, recoveryKey });
+        const { outcome } = (await host.service.peer.request("POST A/app/remote/result")).body;
+        const { enabled, sound } = await host.status();
+        assert.deepEqual([outcome, enabled, sound], expected, action);
+    }
+    assert.equal((await host.status()).auto, false);
+});
+
 test("switching off and signing out end the session and close the port", async () => {
     for (const end of [() => main.invoke("link_set_enabled", { on: false }), () => main.invoke("unpair")]) {
         await main.invoke("link_set_enabled", { on: true });

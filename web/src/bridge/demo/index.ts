@@ -16,7 +16,7 @@ export type DemoAnswers = {
 
 /** Commands that need no service: they answer even when it cannot be reached. */
 const LOCAL =
-    /^(app_state|settings_set|library_local|onboarding_scan|game_forget|game_set|play_game|stop_game|window_|notification_style|notification_test|take_open|community_take|module_installed|plugin:|rate_prompt|toast_payload|pairing_cancel|link_state|link_cancel|activity_state|programs_running|overlay_|game_detail|keybinds|share_)/;
+    /^(app_state|settings_set|library_local|onboarding_scan|game_forget|game_set|play_game|stop_game|window_|notification_style|notification_test|take_open|community_take|module_installed|plugin:|rate_prompt|toast_payload|pairing_cancel|link_state|link_status|link_set|link_sources|link_cancel|activity_state|programs_running|overlay_|game_detail|keybinds|share_)/;
 
 export function demonstration(): PexloNative {
     // A feature may answer its own commands, in a demo.ts beside its views.

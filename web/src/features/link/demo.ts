@@ -1,6 +1,6 @@
 import type { LinkHostStatus } from "@/bridge";
 import type { DemoAnswers } from "@/bridge/demo";
-import { demoState } from "@/bridge/demo/world";
+import { demoState, emit } from "@/bridge/demo/world";
 import { answers as share } from "../share/demo";
 
 const tvs = ["Living room", "Bedroom"].map((name) => ({ id: name, name, platform: "TV" }));
@@ -26,6 +26,9 @@ const status: LinkHostStatus = {
     error: null,
 };
 const change = (changes: object) => (Object.assign(status, changes), null);
+
+// For looking at the states that no button leads to.
+Object.assign(globalThis, { pexloLinkState: (changes: object) => (change(changes), emit("link:state", { ...status })) });
 
 export const answers: DemoAnswers = {
     link_status: () => status,
