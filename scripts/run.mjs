@@ -5,7 +5,7 @@
 //     node scripts/run.mjs [https://…]
 
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync } from "node:fs";
 import { createServer } from "node:net";
 import { fileURLToPath } from "node:url";
 
@@ -20,7 +20,6 @@ const ends = [];
 const detached = true;
 
 mkdirSync(kept, { recursive: true });
-writeFileSync(`${root}build/.installed`, "");
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => finish(0));
 
 const env = { ...process.env };

@@ -32,6 +32,7 @@ import { sdk } from "./games/sdk.mjs";
 import { shop } from "./downloads/shop.mjs";
 import { staff } from "./account/staff.mjs";
 import { taste } from "./games/taste.mjs";
+import { updates } from "./downloads/updates.mjs";
 import { vault } from "./e2e/vault.mjs";
 import { wishlist } from "./games/wishlist.mjs";
 import { now, World } from "./world.mjs";
@@ -60,6 +61,7 @@ const routes = new Routes(
     sdk,
     modules,
     components,
+    updates,
     peerRoutes,
 );
 

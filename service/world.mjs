@@ -137,6 +137,7 @@ const nothingYet = () => ({
     modules: new Map(),
     builds: new Map(),
     pieces: new Map(),
+    update: null,
     community: { events: [], began: Date.now() },
 });
 

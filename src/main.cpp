@@ -1,5 +1,5 @@
-// The program as it runs: from its start, alone or as a message to the one that runs already, to its clean
-// end.
+// The program as it runs: from its start (alone, as a message to the one that runs already, or as its own
+// installer) to its clean end.
 #include <algorithm>
 #include <cstdlib>
 #include <future>
@@ -18,9 +18,14 @@
 #include "core/dispatch.h"
 #include "platform/autostart.h"
 #include "platform/folders.h"
+#include "platform/installation.h"
 #include "platform/opener.h"
 #include "platform/single_instance.h"
+#include "setup/installer.h"
+#include "setup/setup_run.h"
+#include "setup/updates.h"
 #include "shell/shell.h"
+#include "windows/commands.h"
 #include "windows/tray.h"
 #include "windows/windows.h"
 
@@ -57,9 +62,37 @@ void trust_service(Application& application)
     application.trusted_authority = read_file(authority).value_or("");
 }
 
+int exit_code(const Result<>& result)
+{
+    if (!result)
+        log_warning("{}", result.error().message());
+    return result ? 0 : 1;
+}
+
 bool holds(const std::vector<std::string>& arguments, std::string_view flag)
 {
     return std::ranges::find(arguments, flag) != arguments.end();
+}
+
+// What the program and its installer have in common: name, icon and page.
+Application application_in(const Path& data_folder)
+{
+    static const AssetTable assets{
+        {pexlo_page_begin, static_cast<std::size_t>(pexlo_page_end - pexlo_page_begin)}};
+    Application application;
+    application.identifier = "net.pexlo.desktop";
+    application.name = "Pexlo";
+    application.icon_png = assets.get("/icon.png").value_or("");
+    application.data_folder = data_folder;
+    application.content_policy = fmt::format(content_policy, assets.script_digests());
+    application.asset = [](std::string_view path) -> std::optional<SchemeContent> {
+        auto served = assets.serve(path);
+        if (!served)
+            return std::nullopt;
+        return SchemeContent{std::string(served->type), std::move(served->content), 0, {}};
+    };
+    application.page_facts = write_json({{"service", service_origin()}});
+    return application;
 }
 
 // The program as it runs: made when it starts, gone when it ends.
@@ -81,7 +114,6 @@ private:
 
     Platform system_;
     std::vector<std::string> arguments_;
-    const AssetTable assets_{{pexlo_page_begin, static_cast<std::size_t>(pexlo_page_end - pexlo_page_begin)}};
     Commands commands_;
     Dispatch dispatch_{commands_, [this] { return core_.get(); }};
     std::unique_ptr<Core> core_;
@@ -89,18 +121,7 @@ private:
 
 Application Program::application()
 {
-    Application application;
-    application.identifier = "net.pexlo.desktop";
-    application.name = "Pexlo";
-    application.icon_png = assets_.get("/icon.png").value_or("");
-    application.data_folder = system_.folders->data();
-    application.content_policy = fmt::format(content_policy, assets_.script_digests());
-    application.asset = [this](std::string_view path) -> std::optional<SchemeContent> {
-        auto served = assets_.serve(path);
-        if (!served)
-            return std::nullopt;
-        return SchemeContent{std::string(served->type), std::move(served->content), 0, {}};
-    };
+    auto application = application_in(system_.folders->data());
     for (auto [name, serve] : feature_schemes())
         application.schemes.emplace_back(name, [this, serve](SchemeRequest request) {
             core_->run([&core = *core_, serve, request = std::move(request)] {
@@ -116,7 +137,6 @@ Application Program::application()
     application.open_outside = [this](std::string_view url) {
         core_->run([this, url = std::string(url)] { open_outside(url); });
     };
-    application.page_facts = write_json({{"service", service_origin()}});
     trust_service(application);
     application.setup = [this](Shell& shell) { return begin(shell); };
     application.on_exit_requested = [](ExitRequest& request) {
@@ -133,6 +153,7 @@ Result<> Program::begin(Shell& shell)
     core_ = std::make_unique<Core>(shell, system_, std::make_shared<SystemClock>(), version,
                                    system_.folders->data());
     TRY(make_features(*core_));
+    core_->updates->arguments.set({arguments_.begin() + 1, arguments_.end()});
     open_links(*core_, arguments_);
     if (!holds(arguments_, "--background"))
         core_->windows->show_main();
@@ -185,6 +206,41 @@ void Program::end()
     core_.reset();
 }
 
+// One window that installs, updates or removes; closing it ends the program.
+[[noreturn]] void run_setup(Platform system, const LaunchMode& mode, char* program)
+{
+    static const TemporaryFolder page_data; // goes when the process ends, after the engine
+    std::unique_ptr<SetupRun> setup;
+    Commands commands;
+    add_window_commands(commands);
+    add_setup_commands(commands);
+    const Dispatch dispatch(commands, [&] { return setup.get(); });
+
+    auto application = application_in(page_data.path());
+    application.run_beside = [&](std::function<void()> job) { setup->run(std::move(job)); };
+    application.on_call = [&](PageCall call) { dispatch.handle(std::move(call)); };
+    application.on_window_event = [](WindowEvent&) {};
+    application.open_outside = [](std::string_view) {};
+    application.setup = [&, icon = application.icon_png](Shell& shell) {
+        system.dialogs = window_dialogs();
+        setup = std::make_unique<SetupRun>(shell, system, version, page_data.path(), mode, icon);
+        return setup->open_window();
+    };
+    application.on_exit_requested = [](ExitRequest&) {};
+    application.on_exit = [&] {
+        delete_uninstall_copy(system.installation->running_program());
+        setup.reset();
+    };
+    run(std::move(application), program);
+}
+
+int uninstall_quietly(const Platform& system, const Path& folder)
+{
+    auto removed = run_uninstall(system, folder, History::Wipe, [](const SetupProgress&) {});
+    delete_uninstall_copy(system.installation->running_program());
+    return exit_code(removed);
+}
+
 }
 
 }
@@ -194,6 +250,14 @@ int main(int count, char** texts)
     using namespace pexlo;
     std::vector<std::string> arguments(texts, texts + count);
     auto system = this_system();
+    auto mode = parse_launch_mode(arguments, is_installed_copy(system.installation->running_program()));
+    if (mode.kind == LaunchMode::Kind::Uninstall)
+        return exit_code(start_uninstall_copy(system, mode.quiet));
+    if (mode.kind == LaunchMode::Kind::UninstallRun && mode.quiet)
+        return uninstall_quietly(system, mode.folder);
+    if (mode.kind != LaunchMode::Kind::Normal)
+        run_setup(std::move(system), mode, texts[0]);
+
     auto is_first = system.single_instance->claim(arguments);
     if (!is_first) {
         log_warning("{}", is_first.error().message());

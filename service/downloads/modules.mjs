@@ -15,8 +15,6 @@ export const modules = {
     "PUT A/app/modules/{id}": turnOn,
     "GET A/app/modules/staff": ({ world, me }) => ({ modules: me.staff ? offers(world, true).map(({ entry }) => entry) : [] }),
     "GET A/app/modules/staff/files/{file}": ({ world, me, path }) => packageFile(me.staff ? offers(world, true) : [], path.file),
-    // No newer program than the one that asks.
-    "GET A/updates/latest.json": anyone(() => undefined),
 };
 
 /**

@@ -5,6 +5,7 @@ import { postInChannel, tellMembers } from "../chat/communities.mjs";
 import { ticketFor } from "../account/devices.mjs";
 import { publishModule } from "../downloads/modules.mjs";
 import { publishBuild } from "../downloads/shop.mjs";
+import { publishUpdate } from "../downloads/updates.mjs";
 import { played, signalPayload, textFor } from "../e2e/encryption.mjs";
 import { play, stopPlaying } from "../people/friends.mjs";
 import { recognise } from "../games/games.mjs";
@@ -20,6 +21,7 @@ import { now } from "../world.mjs";
 export const pushes = {
     module: publishModule,
     build: publishBuild,
+    update: publishUpdate,
 
     /** `from` writes `text`, sealed as a PC would, or in the clear when `plain`. */
     message(world, { from, to, text = "", game = null, plain = false, replyTo = null }) {

@@ -15,6 +15,7 @@
 #include "modules/modules.h"
 #include "overlay/overlay.h"
 #include "sdk/sdk.h"
+#include "setup/updates.h"
 #include "share/share.h"
 #include "shop/shop.h"
 #include "social/social.h"
@@ -58,6 +59,7 @@ constexpr Feature features[] = {
     {make_link, begin_link, add_link_commands},
     {.make = make_shop, .add_commands = add_shop_commands},
     {make_sdk, begin_sdk, add_sdk_commands},
+    {make_updates, begin_updates, add_update_commands},
 };
 
 }

@@ -3,7 +3,6 @@
 #include "connection/account.h"
 #include "connection/connection.h"
 #include "connection/library_sync.h"
-#include "core/app_state.h"
 
 namespace pexlo {
 
@@ -19,18 +18,11 @@ void refresh_profile(Core& core)
     core.connection->library->report();
 }
 
-void check_for_updates(Core& core)
-{
-    for (auto wait = Seconds(20); core.clock->wait(wait); wait = Minutes(20))
-        core.app->update_check_wanted.emit();
-}
-
 }
 
 void begin_upkeep(Core& core)
 {
     core.run([&core] { refresh_profile(core); });
-    core.run([&core] { check_for_updates(core); });
 }
 
 }

@@ -4,8 +4,7 @@
 
 namespace pexlo {
 
-// What is looked after now and then: the profile after the start, updates, the vault's lock and its copy for
-// the phone.
+// Reads the profile anew shortly after the start, and then reports the library.
 void begin_upkeep(Core& core);
 
 }

@@ -38,7 +38,7 @@ const std::map<std::string, std::string_view> small_windows = {
     {"vault-fill", "vault_fill_card vault_fill_close vault_fill_run vault_unlock window_control "},
     {"sdk-consent", "sdk_consent_answer sdk_consent_ask window_control "},
     {"rate", "rate_game rate_prompt rate_prompt_dismiss set_status window_control "},
-    {"setup", "window_control "},
+    {"setup", "setup_finish setup_info setup_install setup_pick_folder uninstall_run window_control "},
     {"link-toast", ""},
     {"epic-login", ""},
 };
@@ -49,6 +49,7 @@ constexpr std::string_view not_for_main =
     "call_toast_payload call_tone chat_open_person clip_toast_payload message_toast_payload "
     "message_toast_size overlay_close overlay_layout overlay_panel overlay_voice_do "
     "overlay_voice_state rate_prompt rate_prompt_dismiss sdk_consent_answer sdk_consent_ask "
+    "setup_finish setup_info setup_install setup_pick_folder uninstall_run "
     "toast_payload vault_fill_card vault_fill_close vault_fill_run ";
 
 std::set<std::string> set_of(std::string_view names)

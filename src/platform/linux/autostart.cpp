@@ -3,26 +3,13 @@
 #include <cstdlib>
 
 #include "base/files.h"
+#include "platform/linux/desktop_entry.h"
 #include "platform/linux/services.h"
+#include "platform/linux/user_folders.h"
 
 namespace pexlo {
 
 namespace {
-
-// In quotes, as desktop files want it: what the quotes leave special comes after a backslash, and every
-// backslash is doubled because the file's texts have escapes of their own.
-std::string in_quotes(const std::string& path)
-{
-    std::string text = "\"";
-    for (char character : path) {
-        if (std::string_view("\"`$\\").contains(character))
-            text += "\\\\";
-        text += character;
-        if (character == '%' || character == '\\')
-            text += character;
-    }
-    return text + '"';
-}
 
 // The next login has another environment: what makes this Pexlo the one that it is goes into the entry.
 std::string own_environment()
@@ -39,24 +26,12 @@ std::string own_environment()
     return settings.empty() ? "" : "env " + settings;
 }
 
-// Whoever only tries the program names a folder that no desktop looks into.
-Path entry_folder(const Path& home)
-{
-    if (const char* own = std::getenv("PEXLO_AUTOSTART"); own && *own)
-        return own;
-    const char* config = std::getenv("XDG_CONFIG_HOME");
-    return (config && *config == '/' ? Path(config) : home / ".config") / "autostart";
-}
-
 // The desktop starts what lies in one folder of the user's settings.
 class LinuxAutostart final : public Autostart {
 public:
-    explicit LinuxAutostart(const Path& home) : file_(entry_folder(home) / "net.pexlo.desktop.desktop")
-    {
-        // Read at the start: an update puts another file in its place.
-        std::error_code error;
-        program_ = std::filesystem::read_symlink("/proc/self/exe", error);
-    }
+    LinuxAutostart(const Path& home, Path program)
+        : file_(autostart_folder(home) / entry_name), program_(std::move(program))
+    {}
 
     bool enabled() override { return std::filesystem::exists(file_); }
     Result<> set(bool on) override
@@ -84,7 +59,14 @@ private:
 
 std::shared_ptr<Autostart> linux_autostart(const Path& home)
 {
-    return std::make_shared<LinuxAutostart>(home);
+    // Read at the start: an update puts another file in its place.
+    std::error_code error;
+    return linux_autostart(home, std::filesystem::read_symlink("/proc/self/exe", error));
+}
+
+std::shared_ptr<Autostart> linux_autostart(const Path& home, const Path& program)
+{
+    return std::make_shared<LinuxAutostart>(home, program);
 }
 
 }

@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "platform/linux/services.h"
+#include "platform/linux/user_folders.h"
 
 namespace pexlo {
 
@@ -35,8 +36,8 @@ public:
         const auto* user = getpwuid(getuid());
         return user ? user->pw_dir : "/";
     }
-    Path downloads() const override { return user_folder("XDG_DOWNLOAD_DIR", "Downloads"); }
-    Path videos() const override { return user_folder("XDG_VIDEOS_DIR", "Videos"); }
+    Path downloads() const override { return user_folder(home(), "XDG_DOWNLOAD_DIR", "Downloads"); }
+    Path videos() const override { return user_folder(home(), "XDG_VIDEOS_DIR", "Videos"); }
     Path runtime() const override
     {
         if (auto folder = variable("XDG_RUNTIME_DIR"); folder.starts_with('/'))
@@ -48,32 +49,41 @@ public:
     {
         (void)setxattr(file.c_str(), "user.xdg.origin.url", origin.data(), origin.size(), 0);
     }
-
-private:
-    // The desktop keeps the names of the user's folders in a small file: XDG_DOWNLOAD_DIR="$HOME/Downloads"
-    Path user_folder(std::string_view key, std::string_view otherwise) const
-    {
-        auto config = variable("XDG_CONFIG_HOME");
-        auto text =
-            read_file((config.starts_with('/') ? Path(config) : home() / ".config") / "user-dirs.dirs", 65536)
-                .value_or("");
-        for (auto line : split(text, '\n')) {
-            auto equals = line.find('=');
-            if (equals == line.npos || trim(line.substr(0, equals)) != key)
-                continue;
-            auto value = trim(line.substr(equals + 1));
-            if (value.size() < 2 || value.front() != '"' || value.back() != '"')
-                continue;
-            value = value.substr(1, value.size() - 2);
-            if (value.starts_with("$HOME/"))
-                return home() / value.substr(6);
-            if (value.starts_with('/'))
-                return value;
-        }
-        return home() / otherwise;
-    }
 };
 
+}
+
+Path config_folder(const Path& home)
+{
+    auto config = variable("XDG_CONFIG_HOME");
+    return config.starts_with('/') ? Path(config) : home / ".config";
+}
+
+// Whoever only tries the program names a folder that no desktop looks into.
+Path autostart_folder(const Path& home)
+{
+    auto own = variable("PEXLO_AUTOSTART");
+    return own.empty() ? config_folder(home) / "autostart" : Path(own);
+}
+
+// The desktop keeps the names of the user's folders in a small file: XDG_DOWNLOAD_DIR="$HOME/Downloads"
+Path user_folder(const Path& home, std::string_view key, std::string_view otherwise)
+{
+    auto text = read_file(config_folder(home) / "user-dirs.dirs", 65536).value_or("");
+    for (auto line : split(text, '\n')) {
+        auto equals = line.find('=');
+        if (equals == line.npos || trim(line.substr(0, equals)) != key)
+            continue;
+        auto value = trim(line.substr(equals + 1));
+        if (value.size() < 2 || value.front() != '"' || value.back() != '"')
+            continue;
+        value = value.substr(1, value.size() - 2);
+        if (value.starts_with("$HOME/"))
+            return home / value.substr(6);
+        if (value.starts_with('/'))
+            return value;
+    }
+    return home / otherwise;
 }
 
 std::shared_ptr<Folders> linux_folders()

@@ -1,5 +1,6 @@
 #include "platform/folders.h"
 #include "platform/linux/gamepads.h"
+#include "platform/linux/installation.h"
 #include "platform/linux/pc_folder.h"
 #include "platform/linux/services.h"
 
@@ -30,6 +31,7 @@ Platform this_system()
     system.clipboard = linux_clipboard();
     system.accessibility = linux_accessibility();
     system.autostart = linux_autostart(system.folders->home());
+    system.installation = linux_installation(*system.folders, system.children);
     system.browsers = linux_browsers(system.folders->home());
     system.single_instance = linux_single_instance(system.folders->data());
     return system;
