@@ -81,11 +81,20 @@ test("a note appears above a game that fills the screen, and the game keeps the 
 });
 
 test("two messages at once share one note, and nothing of it stays behind", async () => {
-    await main.invoke("notification_style_set", { seconds: 3, left: false, overGames: true });
+    const notesStay = (seconds) => main.invoke("notification_style_set", { seconds, left: false, overGames: true });
+    await notesStay(3);
     await areOpen("main");
+    // A window comes to the screen and leaves it in its own time, apart from its page.
+    await until(async () => (await shown()) === 1, "the earlier note to be gone from the screen");
+    await notesStay(30); // until it has been counted
     await Promise.all([1, 2].map(() => main.invoke("notification_test", { kind: "message" })));
     await areOpen("main", "message-toast");
-    assert.equal(await shown(), 2);
+    const withNote = await until(async () => {
+        const count = await shown();
+        return count > 1 && count;
+    }, "the note on the screen");
+    assert.equal(withNote, 2);
+    await notesStay(3);
     await areOpen("main");
     await until(async () => (await shown()) === 1, "the note to be gone from the screen");
 });

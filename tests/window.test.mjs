@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
 import { after, before, test } from "node:test";
 
-import { start } from "./driver.mjs";
+import { start, until } from "./driver.mjs";
 
 let pexlo, main;
 before(async () => {
@@ -54,17 +54,20 @@ test("the program carries its whole page, and its policy names every script", as
         .split(" ");
     const engine = await main.page.createCDPSession();
     await engine.send("Page.enable");
-    const {
-        frameTree: { frame, resources },
-    } = await engine.send("Page.getResourceTree");
-    const scripts = resources.filter(({ type }) => type === "Script").map(({ url }) => url);
-    assert.ok(scripts.length > 1);
+    // The page fetches its parts as it needs them, and only what the engine has parsed has arrived whole.
+    const parsed = new Map();
+    engine.on("Debugger.scriptParsed", ({ url, scriptId }) => parsed.set(url, scriptId));
+    await engine.send("Debugger.enable");
+    const scripts = await until(async () => {
+        const { resources } = (await engine.send("Page.getResourceTree")).frameTree;
+        const urls = resources.filter(({ type }) => type === "Script").map(({ url }) => url);
+        return urls.length > 1 && urls;
+    }, "the page's scripts");
     for (const url of scripts) {
         assert.match(url, /^pexlo-app:\/\/pexlo\/assets\/[\w.-]+-[\w-]{8}\.js$/);
-        const { content, base64Encoded } = await engine.send("Page.getResourceContent", { frameId: frame.id, url });
-        const digest = createHash("sha256")
-            .update(content, base64Encoded ? "base64" : "utf8")
-            .digest("base64");
+        const scriptId = await until(() => parsed.get(url), url);
+        const { scriptSource } = await engine.send("Debugger.getScriptSource", { scriptId });
+        const digest = createHash("sha256").update(scriptSource).digest("base64");
         assert.ok(allowed.includes(`'sha256-${digest}'`), url);
     }
 });

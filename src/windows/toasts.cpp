@@ -133,13 +133,13 @@ void Toasts::show(Place place, std::string page_query)
         }
         // Whoever still watches an earlier one of this kind lets go of the window.
         auto generation = ++generations_[place];
-        auto drawn = std::make_shared<std::atomic<bool>>(false);
+        auto& drawn = drawn_[place]; // a window that is used again may still be loading its page
         if (auto open = core_.shell.find(kind.label); open && kind.is_reused) {
-            *drawn = true;
             open->emit(kind.label + ":update", "null");
         } else {
             if (open)
                 open->destroy();
+            drawn = std::make_shared<std::atomic<bool>>(false);
             if (!open_window(kind, page_query, drawn))
                 return;
         }

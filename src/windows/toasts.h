@@ -66,6 +66,7 @@ private:
 
     Core& core_;
     std::array<std::atomic<std::uint64_t>, 5> generations_{}; // which showing of each kind is the present one
+    std::array<Flag, 5> drawn_;                               // only the window thread touches the array
     std::mutex keeping_style_;
     std::atomic<bool> message_waits_ = false;
 };

@@ -62,6 +62,14 @@ TEST_F(ToastsTest, ASecondMessageRenewsTheNoteInPlaceOfAddingOne)
     EXPECT_GE(stays("message-toast"), 10);
 }
 
+TEST_F(ToastsTest, ASecondMessageDoesNotStartTheTimeOfANoteThatIsStillLoading)
+{
+    core.toasts->show_message({.text = "one"});
+    core.toasts->show_message({.text = "two"});
+    clock->await_sleepers(2);
+    EXPECT_GE(stays("message-toast"), 25 + 10); // the longest wait for a page, then its time
+}
+
 TEST_F(ToastsTest, NotesStandBelowEachOther)
 {
     core.toasts->show_message({});
