@@ -92,7 +92,7 @@ TEST_F(LockedKeyringTest, WhatIsDoneOnceAtTheStartWaitsForIt)
     load.get();
     core->connection->messages->begin();
     begin_upkeep(*core);
-    pass(Seconds(10), 4);
+    pass(Seconds(10), 3);
     clock->await_sleepers(3);
     keyring().unlocked.set_value();
     service->await("PUT /app/device/specs");
