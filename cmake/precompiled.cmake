@@ -8,6 +8,11 @@ set(common_headers <algorithm> <array> <atomic> <chrono> <condition_variable> <d
     <fmt/format.h> <nlohmann/json.hpp>)
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/empty.cpp CONTENT "")
 
+if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+  # CMake would also name the header, by a path that the compiler cache takes for part of what is compiled.
+  set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
+endif()
+
 function(add_precompiled name library)
   add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
   target_link_libraries(${name} PRIVATE ${library})
