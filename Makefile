@@ -6,11 +6,13 @@
 
 # A real service: make run SERVICE=https://…
 SERVICE ?=
+# A second PC beside the first, to call yourself: make run PCS=2
+PCS ?= 1
 
 .PHONY: run test check format bench build install clean
 
 run: build
-	@node scripts/run.mjs $(SERVICE)
+	@node scripts/run.mjs --pcs $(PCS) $(SERVICE)
 
 test: build
 	ninja -C build all

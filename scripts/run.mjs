@@ -2,50 +2,64 @@
 // of games. Everything that it keeps lies in .run/, so that the next start goes on where this one ended; remove
 // that folder to begin anew. With an address, the program uses that service and this PC's own games instead.
 //
-//     node scripts/run.mjs [https://…]
+//     node scripts/run.mjs [--pcs 2 | https://…]
 
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, renameSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
+import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
+import { parseArgs } from "node:util";
 
 import { trustSettings } from "../service/downloads/keys.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const kept = `${root}.run`;
 const program = `${root}build/pexlo`;
-const origin = process.argv[2];
+const chatter = `${kept}/engine.log`;
+const { values, positionals } = parseArgs({ allowPositionals: true, options: { pcs: { type: "string", default: "1" } } });
+const [origin] = positionals;
 const ends = [];
 // Ctrl-C reaches every process of the terminal at once; what Pexlo needs to end cleanly must outlive it.
 const detached = true;
+let finishing = false;
 
 mkdirSync(kept, { recursive: true });
+rmSync(chatter, { force: true });
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => finish(0));
 
 const env = { ...process.env };
+if (!env.DISPLAY && !env.WAYLAND_DISPLAY) env.DISPLAY = await ownDisplay();
+const running = [];
 if (origin) {
-    env.PEXLO_SERVICE = origin;
+    running.push(startPexlo({ PEXLO_SERVICE: origin }));
 } else {
     const service = await ownService();
-    Object.assign(env, {
-        PEXLO_SERVICE: service.origin,
-        ...trustSettings(service.ca),
-        PEXLO_PC: await samplePc(),
-        PEXLO_AUTOSTART: `${kept}/autostart`,
-        XDG_DATA_HOME: `${kept}/data`,
-    });
+    const served = { PEXLO_SERVICE: service.origin, ...trustSettings(service.ca) };
+    running.push(startPexlo({ ...served, ...(await samplePc(kept)) }));
+    console.log(`Type the code that the window shows at ${service.link} and you are Mira.`);
+    if (Number(values.pcs) > 1) {
+        running.push(startPexlo({ ...served, ...(await samplePc(`${kept}/second`)), PEXLO_LINK_ADDRESS: "127.0.0.1:0" }));
+        console.log(`A second window lies behind it: type its code at ${service.link}?as=kora and call yourself.`);
+    }
     console.log(
-        `Type the code that the window shows here: ${service.link}\n` +
-            "Your browser does not know this service's certificate and asks once whether you trust it.\n" +
-            "Umbra Kart League is a game that talks to Pexlo: play it.\n" +
-            'A friend speaks to you: node service/say.mjs kora "Ready?"',
+        "Your browser does not know this service's certificate and asks once whether you trust it.\n" +
+            'A friend writes to you: node service/say.mjs kora "Ready?"',
     );
 }
-if (!env.DISPLAY && !env.WAYLAND_DISPLAY) env.DISPLAY = await ownDisplay();
+console.log("Ctrl-C ends it all. What the page's engine has to say is in .run/engine.log.");
+await finish(Math.max(...(await Promise.all(running))));
 
-const pexlo = spawn(program, [], { env, stdio: "inherit" });
-pexlo.on("exit", (code) => finish(code ?? 1));
-ends.push(() => endOf(pexlo));
+// Gives its exit code. Pexlo's own lines begin with the time; the rest is its libraries'.
+function startPexlo(settings) {
+    const pexlo = spawn(program, [], { env: { ...env, ...settings }, stdio: ["ignore", "pipe", "pipe"] });
+    for (const input of [pexlo.stdout, pexlo.stderr])
+        createInterface({ input }).on("line", (line) =>
+            /^\d{4}-\d\d-\d\dT/.test(line) ? console.error(line) : appendFileSync(chatter, `${line}\n`),
+        );
+    ends.push(() => endOf(pexlo));
+    return new Promise((resolve) => pexlo.on("exit", (code) => resolve(code ?? 1)));
+}
 
 // Always at the same port where that is free: the pictures that Pexlo remembers have it in their addresses.
 async function ownService() {
@@ -66,10 +80,11 @@ async function ownService() {
     });
 }
 
-async function samplePc() {
-    const pc = `${kept}/pc`;
+// The settings of a PC that lies in that folder.
+async function samplePc(folder) {
+    const pc = `${folder}/pc`;
     if (!existsSync(pc)) await run(`${root}tests/pc/make.sh`, [pc]);
-    return pc;
+    return { PEXLO_PC: pc, PEXLO_AUTOSTART: `${folder}/autostart`, XDG_DATA_HOME: `${folder}/data` };
 }
 
 // Without a display, one that can be looked at: a picture of it every few seconds.
@@ -86,20 +101,20 @@ async function ownDisplay() {
     );
     const picture = `${kept}/screen.png`;
     const timer = setInterval(async () => {
-        await run("import", ["-display", display, "-window", "root", `${kept}/next.png`]).catch(() => {});
+        await run("import", ["-display", display, "-window", "root", `${kept}/next.png`], "ignore").catch(() => {});
         if (existsSync(`${kept}/next.png`)) renameSync(`${kept}/next.png`, picture);
     }, 3000);
     ends.push(() => clearInterval(timer));
     console.log(
         `There is no display here, so Pexlo has one of its own (${display}).\n` +
-            `A picture of it, new every 3 seconds: ${picture}`,
+            `A picture of it, new every 3 seconds: .run/screen.png`,
     );
     return display;
 }
 
-function run(file, args) {
+function run(file, args, errors = "inherit") {
     return new Promise((resolve, reject) => {
-        spawn(file, args, { stdio: ["ignore", "ignore", "inherit"] })
+        spawn(file, args, { stdio: ["ignore", "ignore", errors] })
             .on("error", reject)
             .on("exit", (code) => (code === 0 ? resolve() : reject(new Error(`${file} ended with ${code}`))));
     });
@@ -113,7 +128,6 @@ function endOf(child) {
     });
 }
 
-let finishing = false;
 async function finish(code) {
     if (finishing) return;
     finishing = true;
