@@ -1,7 +1,7 @@
 // One short line at the foot of the window: a new one replaces the old.
 
 import { shallowRef } from "vue";
-import { errorText, NOT_READY } from "@/text/errors";
+import { errorText } from "@/text/errors";
 
 export const notice = shallowRef<{ text: string; error: boolean } | null>(null);
 
@@ -18,8 +18,7 @@ export function tellError(text: string) {
 /** "Could not save that. Pexlo could not be reached. Check the connection." */
 export function tellFailure(failure: unknown, what = "") {
     const text = errorText(failure);
-    if (text === NOT_READY) tell(text);
-    else tellError(what ? `${what} ${text}` : text);
+    tellError(what ? `${what} ${text}` : text);
 }
 
 export function hideNotice() {

@@ -188,11 +188,6 @@ describe("signed in", () => {
     });
 });
 
-it("says calmly what this version cannot do yet", () => {
-    store.tellFailure("said:This part of Pexlo is not ready yet.", "Could not save that.");
-    expect(store.notice.value).toEqual({ text: "This part of Pexlo is not ready yet.", error: false });
-});
-
 it("hides a notice after its time, which a new one starts again", async () => {
     store.tell("Saved");
     await vi.advanceTimersByTimeAsync(2000);

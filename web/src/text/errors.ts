@@ -1,9 +1,5 @@
 // What a failed command says to the user.
 
-/** What the program answers to a command that this version of it does not have. Nothing went wrong, so whoever shows it
- *  does so calmly and offers no other try. */
-export const NOT_READY = "This part of Pexlo is not ready yet.";
-
 const SENTENCES: [pattern: RegExp, sentence: string | ((text: string) => string)][] = [
     [/said:\s*\S/, (text) => text.slice(text.indexOf("said:") + "said:".length).trim()],
     [/epic:/, epicText],
