@@ -9,8 +9,8 @@ export interface View {
     /** Its name, or the beginning of its names with a colon: "person:" takes "person:sam". The part after the colon
      *  reaches the component as the property "id". */
     name: string;
-    /** What a page opened from here writes on its way back. */
-    title: string;
+    /** What a game's page that was opened from here writes on its way back, in place of "Back". */
+    backLabel?: string;
     load: Load;
 }
 

@@ -1,6 +1,7 @@
 // The rows of a conversation: what the service holds, and behind them what is still on its way there.
 
 import type { ChatFile, ChatMessage, GameCard } from "@/bridge";
+import { runningTime } from "@/text/durations";
 
 export interface Row extends ChatMessage {
     /** Of a message that was written here and is not known to have arrived. */
@@ -108,7 +109,5 @@ export function callText({ body, mine }: Pick<Row, "body" | "mine">) {
     if (body === "declined") return mine ? "You declined the call" : "Call declined";
     if (!body.startsWith("ended:")) return mine ? "No answer" : "Missed call";
     const seconds = Math.max(0, Number.parseInt(body.slice("ended:".length)) || 0);
-    const two = (number: number) => String(number % 60).padStart(2, "0");
-    const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60)];
-    return `Voice call · ${hours ? `${hours}:${two(minutes)}` : minutes}:${two(seconds)}`;
+    return `Voice call · ${runningTime(seconds)}`;
 }

@@ -1,20 +1,9 @@
 // The places of the main window, and how the user has arranged them: their order, the hidden ones, and folders.
 
-import {
-    Blocks,
-    Clapperboard,
-    Dna,
-    Gamepad2,
-    KeyRound,
-    MessagesSquare,
-    Settings,
-    ShieldCheck,
-    Sparkles,
-    Users,
-} from "lucide-vue-next";
+import { Blocks, Dna, Gamepad2, Settings, Sparkles, Users } from "lucide-vue-next";
 import type { Component } from "vue";
 import type { ModuleView } from "@/bridge";
-import { iconNamed } from "@/kit/icons";
+import { moduleIcon } from "../modules/about";
 
 export type PlaceGroup = "play" | "people" | "tools" | "staff";
 
@@ -76,16 +65,17 @@ export const SETTINGS: SidebarPlace = {
     icon: Settings,
 };
 
-const KNOWN_MODULES: Record<string, Omit<SidebarPlace, "key">> = {
-    community: { label: "Servers", hint: "Your servers: chat, voice, screens", group: "people", icon: MessagesSquare },
-    clips: { label: "Clips", hint: "Screenshots and clips, and the recorder", group: "play", icon: Clapperboard },
-    vault: { label: "Vault", hint: "Game logins, sealed on this PC", group: "tools", icon: KeyRound },
-    admin: { label: "Admin", hint: "Pexlo staff tools", group: "staff", icon: ShieldCheck },
+const KNOWN_MODULES: Record<string, Pick<SidebarPlace, "label" | "hint" | "group">> = {
+    community: { label: "Servers", hint: "Your servers: chat, voice, screens", group: "people" },
+    clips: { label: "Clips", hint: "Screenshots and clips, and the recorder", group: "play" },
+    vault: { label: "Vault", hint: "Game logins, sealed on this PC", group: "tools" },
+    admin: { label: "Admin", hint: "Pexlo staff tools", group: "staff" },
 };
 
-export function modulePlace({ id, name, description, icon }: ModuleView): SidebarPlace {
+export function modulePlace(module: ModuleView): SidebarPlace {
+    const { id, name, description } = module;
     const known = Object.hasOwn(KNOWN_MODULES, id) ? KNOWN_MODULES[id] : undefined;
-    return { key: `module:${id}`, ...(known ?? { label: name, hint: description, group: "tools", icon: iconNamed(icon) }) };
+    return { key: `module:${id}`, icon: moduleIcon(module), ...(known ?? { label: name, hint: description, group: "tools" }) };
 }
 
 /** From two characters on, by the beginnings of a label's words; from four on, by what the hint says too. */

@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "friends", title: "Friends", load: () => import("./FriendsView.vue") }];
+export const views: View[] = [{ name: "friends", backLabel: "Friends", load: () => import("./FriendsView.vue") }];

@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "game", title: "Game", load: () => import("./GameView.vue") }];
+export const views: View[] = [{ name: "game", load: () => import("./GameView.vue") }];

@@ -1,8 +1,8 @@
 // The merged library for every view that needs it, made again only when one of its parts has changed.
 
 import { computed, effectScope } from "vue";
-import { invoke } from "@/bridge";
-import { library, openGame, play, readShop, tellFailure } from "@/store";
+import { library, openGame, play } from "@/store";
+import { install } from "../shop/shop";
 import { mergeLibrary, shopApp, type Entry } from "./entries";
 
 export const entries = effectScope(true).run(() => computed(() => mergeLibrary(library.local, library.shelf, library.shop)))!;
@@ -28,8 +28,5 @@ export function shopAction({ game, card }: Entry) {
     const app = game && shopApp(game.key);
     const row = library.shop.find((one) => one.owned && (one.app === app || one.slug === card?.slug));
     if (!row || row.installed === row.version || row.app === library.installing) return null;
-    return {
-        label: row.installed ? "Update" : "Install",
-        run: () => invoke("shop_install", { app: row.app }).then(readShop, tellFailure),
-    };
+    return { label: row.installed ? "Update" : "Install", run: () => install(row) };
 }

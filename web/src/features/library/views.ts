@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "library", title: "Library", load: () => import("./LibraryView.vue") }];
+export const views: View[] = [{ name: "library", backLabel: "Library", load: () => import("./LibraryView.vue") }];

@@ -3,7 +3,7 @@
 import { Clapperboard, KeyRound, MessagesSquare, ShieldCheck } from "lucide-vue-next";
 import type { Component } from "vue";
 import type { ModuleView } from "@/bridge";
-import { iconNamed } from "@/kit";
+import { iconNamed } from "@/kit/icons";
 
 interface About {
     line: string;

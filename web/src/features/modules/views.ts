@@ -1,6 +1,6 @@
 import type { View } from "@/start/views";
 
 export const views: View[] = [
-    { name: "modules", title: "Add-ons", load: () => import("./ModulesView.vue") },
-    { name: "module:", title: "Back", load: () => import("./ModuleView.vue") },
+    { name: "modules", backLabel: "Add-ons", load: () => import("./ModulesView.vue") },
+    { name: "module:", load: () => import("./ModuleView.vue") },
 ];

@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "onboarding", title: "First steps", load: () => import("./OnboardingView.vue") }];
+export const views: View[] = [{ name: "onboarding", load: () => import("./OnboardingView.vue") }];

@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "pairing", title: "Link this PC", load: () => import("./PairingView.vue") }];
+export const views: View[] = [{ name: "pairing", load: () => import("./PairingView.vue") }];

@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "person:", title: "Back to the person", load: () => import("./PersonView.vue") }];
+export const views: View[] = [{ name: "person:", load: () => import("./PersonView.vue") }];

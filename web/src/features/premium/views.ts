@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "premium", title: "Premium", load: () => import("./PremiumView.vue") }];
+export const views: View[] = [{ name: "premium", load: () => import("./PremiumView.vue") }];

@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "find", title: "Search", load: () => import("./FindView.vue") }];
+export const views: View[] = [{ name: "find", backLabel: "Search", load: () => import("./FindView.vue") }];

@@ -6,7 +6,4 @@ import { openSettings } from "./pages";
 
 export const members = { openSettings, camera: { constraints: cameraConstraints, bitrate: cameraBitrate } };
 
-export const components = {
-    UserSettings: defineAsyncComponent(() => import("./SettingsView.vue")),
-    VoiceSettings: defineAsyncComponent(() => import("./pages/VoicePage.vue")),
-};
+export const components = { UserSettings: defineAsyncComponent(() => import("./SettingsView.vue")) };

@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "settings", title: "Settings", load: () => import("./SettingsView.vue") }];
+export const views: View[] = [{ name: "settings", backLabel: "Settings", load: () => import("./SettingsView.vue") }];

@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "shop", title: "Store", load: () => import("./ShopView.vue") }];
+export const views: View[] = [{ name: "shop", load: () => import("./ShopView.vue") }];

@@ -1,3 +1,3 @@
 import type { View } from "@/start/views";
 
-export const views: View[] = [{ name: "dna", title: "Your DNA", load: () => import("./DnaView.vue") }];
+export const views: View[] = [{ name: "dna", backLabel: "Your DNA", load: () => import("./DnaView.vue") }];

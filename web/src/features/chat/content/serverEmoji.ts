@@ -1,6 +1,7 @@
 // The emoji of the servers that the person is in. They can be used in any chat.
 
-import { shallowRef } from "vue";
+import { shallowRef, watch } from "vue";
+import { profile } from "@/store";
 import { askCommunities } from "./communities";
 
 export interface EmojiServer {
@@ -16,6 +17,12 @@ export const emojiServers = shallowRef<EmojiServer[]>([]);
 
 let loading: Promise<void> | null = null;
 let given = false;
+
+// Another account on this PC must see nothing of the last one.
+watch(
+    () => profile.value?.username,
+    () => ([emojiServers.value, loading, given] = [[], null, false]),
+);
 
 export function loadServerEmojis() {
     if (given) return Promise.resolve();

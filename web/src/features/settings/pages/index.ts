@@ -24,9 +24,9 @@ import {
 } from "lucide-vue-next";
 import { computed, ref, type Component } from "vue";
 import type { SettingsChange } from "@/bridge";
-import { iconNamed } from "@/kit/icons";
 import type { PrefGroup } from "@/prefs";
 import { go, loadedModules, modules } from "@/store";
+import { moduleIcon } from "../../modules/about";
 import type { SettingsSection } from "../setting";
 import { accessibility, language } from "./looks";
 import { developer, privacy, screen } from "./sharing";
@@ -194,9 +194,10 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
 
 /** Those above, then one for each add-on that brings settings. */
 export const allPages = computed(() => {
-    const pages = modules.installed.flatMap(({ id, name, icon }): SettingsPage[] => {
+    const pages = modules.installed.flatMap((module): SettingsPage[] => {
+        const { id, name } = module;
         const component = loadedModules.get(id)?.Settings;
-        return component ? [{ id: `module:${id}`, name, icon: iconNamed(icon), component }] : [];
+        return component ? [{ id: `module:${id}`, name, icon: moduleIcon(module), component }] : [];
     });
     return [...PAGES, { title: "Add-ons", pages }];
 });
