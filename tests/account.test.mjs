@@ -2,24 +2,22 @@
 // service takes it back.
 
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
 import { generateKeyPairSync } from "node:crypto";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { fileURLToPath } from "node:url";
 
 import { startService } from "../service/service.mjs";
 import { deviceOf, readCode } from "./devices.mjs";
-import { start } from "./driver.mjs";
+import { laySamplePc, start } from "./driver.mjs";
 
 const pc = mkdtempSync(join(tmpdir(), "pexlo-pc-"));
 const data = mkdtempSync(join(tmpdir(), "pexlo-home-"));
 let service, pexlo, main;
 
 before(async () => {
-    execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [pc]);
+    laySamplePc(pc);
     service = await startService();
     await open();
 });
@@ -83,8 +81,6 @@ test("the service takes the sign-in back: the PC forgets the account and can be 
     assert.deepEqual(await main.invoke("library_local"), []);
     assert.deepEqual(filesAbout(displayName), []);
 
-    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-    service.peer.approve({ code, as: "kora" });
+    await pexlo.signIn("kora");
     await main.see("Tidewright");
-    assert.equal((await main.invoke("app_state")).profile.username, "kora");
 });

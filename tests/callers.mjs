@@ -1,30 +1,25 @@
 // People who call each other: each has a Pexlo, a desk, speakers and a microphone of their own.
 
-import { execFileSync } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 
-import { openDesk, start, until } from "./driver.mjs";
+import { startChatter } from "./chatters.mjs";
+import { laySamplePc, openDesk, until } from "./driver.mjs";
 
 // A steady tone is what suppressors and gates exist to remove.
 export const plainVoice = { noise: "off", echoCancellation: false, autoGain: false, gate: "manual", gateDb: -50 };
 
-/** With `games` the PC is the sample PC; the other options are the desk's. */
-export async function seat(service, username, { games, ...options } = {}) {
+/** With `games` the PC is the sample PC; `modules` and `data` are the driver's, the other options are the desk's. */
+export async function seat(service, username, { games, modules, data, ...options } = {}) {
     const desk = await openDesk({ sound: true, size: "1280x720", ...options });
     const pc = join(desk.folder, "pc");
     mkdirSync(pc);
-    if (games) execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [pc]);
-    const pexlo = await start({ service, desk, pc });
-    const main = await pexlo.window("main");
-    await main.see("valid for");
-    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-    service.peer.approve({ code, as: username });
-    await main.see("Here is what we found");
-    await main.invoke("settings_set", { settings: { onboarded: true } });
-    // What is sent before the first poll is history, and does not ring.
-    await until(() => service.peer.requests("GET A/app/messages/poll").some(({ by }) => by === username), "the first poll");
+    if (games) laySamplePc(pc);
+    const pexlo = await startChatter(service, username, { desk, pc, modules, data }).catch(async (failure) => {
+        await desk.close();
+        throw failure;
+    });
+    const { main } = pexlo;
 
     const streams = async (kind) => (await desk.run("pactl", ["list", kind])).split(/\n\n/).filter(Boolean);
     const person = {

@@ -8,13 +8,12 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { fileURLToPath } from "node:url";
 
 import { stranger } from "../service/demonstration/people.mjs";
 import { startService } from "../service/service.mjs";
 import { startChatter } from "./chatters.mjs";
 import { choose } from "./dialogs.mjs";
-import { until } from "./driver.mjs";
+import { laySamplePc, until } from "./driver.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "pexlo-chat-"));
 const at = (...names) => join(folder, ...names);
@@ -30,7 +29,7 @@ async function signIn(as, name, options) {
 }
 
 before(async () => {
-    execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [at("pc")]);
+    laySamplePc(at("pc"));
     const ffmpeg = (...args) => execFileSync("ffmpeg", ["-loglevel", "error", "-f", "lavfi", "-i", ...args]);
     const h264 = ["-c:v", "libx264", "-preset", "ultrafast", "-pix_fmt", "yuv420p", "-g", "10", "-movflags", "+faststart"];
     ffmpeg("testsrc=320x200", "-frames:v", "1", at("map.png"));

@@ -1,18 +1,14 @@
 // Programs that are signed in and hear messages, for whatever tests or measures chats.
 
 import { choose } from "./dialogs.mjs";
-import { start, until } from "./driver.mjs";
+import { startSignedIn, until } from "./driver.mjs";
 
 export async function startChatter(service, as, options = {}) {
-    const pexlo = await start({ service, ...options });
-    const main = await pexlo.window("main");
-    await main.invoke("settings_set", { settings: { onboarded: true } });
-    await main.see("valid for");
     const polling = () =>
         new Set(service.peer.requests("GET A/app/messages/poll").flatMap(({ by, device }) => (by === as ? device : [])));
     const before = polling().size;
-    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-    service.peer.approve({ code, as });
+    const { pexlo, main } = await startSignedIn({ service, as, ...options });
+    // What is sent before the first poll is history: it does not ring and makes no note.
     await until(() => polling().size > before, `the line of ${as}`);
 
     return {

@@ -1,14 +1,12 @@
 // A game goes on while Pexlo is killed and started again: nothing of the play is lost.
 
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { fileURLToPath } from "node:url";
 
-import { openDesk, start } from "./driver.mjs";
+import { laySamplePc, openDesk, start } from "./driver.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "pexlo-crash-"));
 const pc = join(folder, "pc"),
@@ -16,7 +14,7 @@ const pc = join(folder, "pc"),
 let desk;
 
 before(async () => {
-    execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [pc]);
+    laySamplePc(pc);
     // The game's window must outlive the program that the driver starts and ends.
     desk = await openDesk();
 });

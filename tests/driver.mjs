@@ -6,14 +6,19 @@
 //     await main.invoke("app_state");                  // resolves with the answer, rejects with the text
 //     const changed = main.next("library:changed");    // the next such event's payload; listens at once
 //     await main.evaluate("document.title");  await main.click("text=Play");  await main.picture("library.png");
+//     await pexlo.signIn("mira");                      // with the code that the window shows; waits for the account
 //     await pexlo.windows();                           // the labels of all windows
 //     await pexlo.again("--quit");                     // a second start with these arguments
 //     await pexlo.stop();  await pexlo.kill();         // a clean end; kill -9
 //
-// The program gets a home, a plain desk (desk.mjs; with the display that is there, if any) and a data folder of its own. `data` keeps the home
-// between two starts; without it everything is gone afterwards.
+// The program gets a home, a plain desk (desk.mjs; with the display that is there, if any) and a data folder of its own.
+// `data` keeps the home between two starts; without it everything is gone afterwards.
+//
+// Most tests begin where the first steps end:
+//
+//     const { pexlo, main } = await startSignedIn({ service, as: "mira", modules: ["vault"], pc: laySamplePc(folder) });
 
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -29,6 +34,31 @@ import { patience, until, within } from "./waiting.mjs";
 export { openDesk, until };
 
 const built = process.env.PEXLO_PROGRAM ?? fileURLToPath(new URL("../build/pexlo", import.meta.url));
+
+/** Takes what `start` takes. `as` is left out where `data` holds the account and its add-ons from an earlier start. */
+export async function startSignedIn({ as, modules = [], ...options }) {
+    const pexlo = await start({ pc: options.desk?.folder, ...options });
+    try {
+        const main = await pexlo.window("main");
+        if (as) {
+            await pexlo.signIn(as);
+            await main.invoke("settings_set", { settings: { onboarded: true } });
+            for (const id of modules) await main.invoke("module_install", { id });
+        } else {
+            await until(async () => (await main.invoke("app_state")).profile, "the account");
+        }
+        return { pexlo, main };
+    } catch (failure) {
+        await pexlo.kill();
+        throw failure;
+    }
+}
+
+/** Fills the folder with about thirty games that really run, and gives it back. */
+export function laySamplePc(folder) {
+    execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [folder]);
+    return folder;
+}
 
 export async function start({ desk, pc, data, service, ca, args = [], env = {}, program = built } = {}) {
     const home = data ?? mkdtempSync(join(tmpdir(), "pexlo-home-"));
@@ -84,6 +114,7 @@ export async function start({ desk, pc, data, service, ca, args = [], env = {}, 
         const targets = browser.targets().filter((target) => target.type() === "page");
         return new Map((await Promise.all(targets.map((target) => labelled(target).catch(() => [])))).flat());
     }
+    const window = async (label) => driveWindow(await until(async () => (await pages()).get(label), `the window ${label}`));
 
     return {
         pid: child.pid,
@@ -97,7 +128,14 @@ export async function start({ desk, pc, data, service, ca, args = [], env = {}, 
         // The first page there is, of a program without labels.
         anyPage: () => until(async () => (await browser.pages())[0], "a page"),
         windows: async () => [...(await pages()).keys()],
-        window: async (label) => driveWindow(await until(async () => (await pages()).get(label), `the window ${label}`)),
+        window,
+        async signIn(as) {
+            const main = await window("main");
+            await main.see("valid for");
+            const tiles = await main.page.$$eval(".tile", (tiles) => tiles.map((tile) => tile.textContent));
+            service.peer.approve({ code: tiles.join(""), as });
+            await until(async () => (await main.invoke("app_state")).profile?.username === as, `the account of ${as}`);
+        },
         again: (...more) => run(program, more, environment),
         async stop() {
             if (child.exitCode === null && child.signalCode === null) child.kill("SIGTERM");

@@ -39,9 +39,7 @@ class Pc {
     }
     async pair(as) {
         await this.invoke("settings_set", { settings: { onboarded: true } });
-        await this.main.see("valid for");
-        const tiles = () => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join("");
-        service.peer.approve({ code: await this.main.evaluate(tiles), as });
+        await this.pexlo.signIn(as);
     }
     invoke = (command, args) => this.main.invoke(command, args);
     text = (selector) => until(() => this.main.evaluate((css) => document.querySelector(css)?.textContent, selector), selector);

@@ -2,21 +2,19 @@
 // rated.
 
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { fileURLToPath } from "node:url";
 
 import { startService } from "../service/service.mjs";
-import { start } from "./driver.mjs";
+import { laySamplePc, start } from "./driver.mjs";
 
 const pc = mkdtempSync(join(tmpdir(), "pexlo-pc-"));
 let service, pexlo, main;
 
 before(async () => {
-    execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [pc]);
+    laySamplePc(pc);
     service = await startService();
     pexlo = await start({ service, pc });
     main = await pexlo.window("main");
@@ -28,9 +26,7 @@ after(async () => {
 });
 
 test("signs in with the code that the window shows", async () => {
-    await main.see("valid for");
-    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-    await service.peer.approve({ code, as: "mira" });
+    await pexlo.signIn("mira");
     await main.see("Here is what we found");
 });
 

@@ -27,18 +27,12 @@ async function restart(changes = {}) {
     pexlo = await start({ desk, service, data, ...changes });
     main = await pexlo.window("main");
 }
-async function signIn(as) {
-    await main.see("valid for");
-    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-    await service.peer.approve({ code, as });
-    await signedIn(as);
-}
 const signedIn = (name) => until(async () => (await main.invoke("app_state")).profile?.username === name, `${name}'s account`);
 const games = async () => (await main.invoke("library_local")).map(({ name }) => name);
 
 test("another service and another data folder leave a sign-in alone", async (t) => {
     await restart();
-    await signIn("mira");
+    await pexlo.signIn("mira");
     await main.invoke("game_add_manual", { path: `Z:${process.execPath}`, name: "Own" });
 
     const other = await startService();
@@ -46,7 +40,7 @@ test("another service and another data folder leave a sign-in alone", async (t) 
     await restart({ service: other });
     await main.see("valid for");
     await restart({ data: undefined });
-    await signIn("kora");
+    await pexlo.signIn("kora");
 
     await restart();
     await signedIn("mira");
@@ -56,12 +50,12 @@ test("another service and another data folder leave a sign-in alone", async (t) 
 test("without the token, the history waits for its own account and for no other", async () => {
     const withoutKeyring = { env: { DBUS_SESSION_BUS_ADDRESS: "disabled:" } };
     await restart(withoutKeyring);
-    await signIn("mira");
+    await pexlo.signIn("mira");
     assert.deepEqual(await games(), ["Own"]);
 
     await pexlo.stop();
     rmSync(join(data, "data/net.pexlo.desktop/secrets.json"));
     await restart(withoutKeyring);
-    await signIn("kora");
+    await pexlo.signIn("kora");
     assert.deepEqual(await games(), []);
 });

@@ -16,9 +16,7 @@ before(async () => {
     service = await startService();
     pexlo = await start({ service, pc });
     main = await pexlo.window("main");
-    await main.see("valid for");
-    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-    service.peer.approve({ code, as: "mira" });
+    await pexlo.signIn("mira");
     await main.see("Here is what we found");
 });
 after(async () => {

@@ -9,20 +9,14 @@ import { after, before, test } from "node:test";
 
 import { startService } from "../service/service.mjs";
 import { choose } from "./dialogs.mjs";
-import { start } from "./driver.mjs";
+import { startSignedIn } from "./driver.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "pexlo-people-"));
 let service, pexlo, main;
 
 before(async () => {
     service = await startService();
-    pexlo = await start({ service, pc: folder });
-    main = await pexlo.window("main");
-    await main.see("valid for");
-    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-    service.peer.approve({ code, as: "mira" });
-    await main.see("Here is what we found");
-    await main.invoke("settings_set", { settings: { onboarded: true } });
+    ({ pexlo, main } = await startSignedIn({ service, pc: folder, as: "mira" }));
 });
 after(async () => {
     await pexlo?.stop();

@@ -2,18 +2,16 @@
 // folder for a picture of the question.
 
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, afterEach, before, describe, test } from "node:test";
-import { fileURLToPath } from "node:url";
 
 import { startService } from "../service/service.mjs";
 import { press } from "./callers.mjs";
 import { clockIn, openStudio } from "./clips/studio.mjs";
-import { openDesk, start, until } from "./driver.mjs";
+import { laySamplePc, openDesk, start, until } from "./driver.mjs";
 import { frameOf, hello, openGame, requestOf, socketOf } from "./sdk_game.mjs";
 import { within } from "./waiting.mjs";
 
@@ -34,12 +32,6 @@ describe("games on the socket", () => {
     async function begin() {
         pexlo = await start({ service, desk, pc, data: home });
         main = await pexlo.window("main");
-    }
-    async function signIn() {
-        await main.see("valid for");
-        const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-        service.peer.approve({ code, as: "mira" });
-        await until(async () => (await main.invoke("app_state")).profile, "the account");
     }
     async function open() {
         games.push(await until(() => openGame(pexlo).catch(() => null), "the socket"));
@@ -63,10 +55,10 @@ describe("games on the socket", () => {
         }, `the line ${line}`);
 
     before(async () => {
-        execFileSync(fileURLToPath(new URL("pc/make.sh", import.meta.url)), [pc]);
+        laySamplePc(pc);
         [service, desk] = await Promise.all([startService(), openDesk({ size: "1280x720" })]);
         await begin();
-        await signIn();
+        await pexlo.signIn("mira");
     });
     afterEach(() => games.splice(0).forEach((game) => game.leave()));
     after(async () => {

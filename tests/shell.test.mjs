@@ -227,11 +227,7 @@ test("a later start hands over its link and shows the window; with --quit it end
 
 test("once somebody has signed in, a start with the desktop stays in the tray", async () => {
     pexlo = await start({ service, data: folder, args: ["--background"] });
-    main = await pexlo.window("main");
-    await main.see("valid for");
-    const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-    await service.peer.approve({ code, as: "mira" });
-    await until(async () => (await main.invoke("app_state")).profile, "the account");
+    await pexlo.signIn("mira");
     assert.equal(await pexlo.stop(), 0);
 
     pexlo = await start({ service, data: folder, args: ["--background"] });

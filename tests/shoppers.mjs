@@ -1,18 +1,9 @@
 // For the tests and measurements of the shop: a Pexlo that is signed in and installs games.
 
-import { start, until } from "./driver.mjs";
+import { startSignedIn } from "./driver.mjs";
 
-/** `as` is left out where `data` holds a sign-in from an earlier start. */
-export async function startShopper({ as, ...options }) {
-    const pexlo = await start({ pc: options.desk.folder, ...options });
-    const main = await pexlo.window("main");
-    if (as) {
-        await main.see("valid for");
-        const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-        options.service.peer.approve({ code, as });
-    }
-    await until(async () => (await main.invoke("app_state")).profile, "the account");
-    await main.invoke("settings_set", { settings: { onboarded: true } });
+export async function startShopper(options) {
+    const { pexlo, main } = await startSignedIn(options);
 
     /** Resolves when it has ended: with null, or with the failure's text. */
     const install = (app) =>

@@ -6,22 +6,12 @@ import { join } from "node:path";
 
 import puppeteer from "puppeteer-core";
 
-import { start, until } from "./driver.mjs";
+import { startSignedIn, until } from "./driver.mjs";
 
 export const master = "correct horse ü";
 
-/** Signed in, with the add-on. `as` is left out where `data` holds all that from an earlier start. */
-export async function startWithVault({ as, ...options }) {
-    const pexlo = await start({ pc: options.desk.folder, ...options });
-    const main = await pexlo.window("main");
-    if (as) {
-        await main.see("valid for");
-        const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-        await options.service.peer.approve({ code, as });
-        await until(async () => (await main.invoke("app_state")).profile, "the account");
-        await main.invoke("settings_set", { settings: { onboarded: true } });
-        await main.invoke("module_install", { id: "vault" });
-    }
+export async function startWithVault(options) {
+    const { pexlo, main } = await startSignedIn({ modules: ["vault"], ...options });
     return { pexlo, main, save: (entry) => main.invoke("vault_save", { entry }) };
 }
 

@@ -8,7 +8,7 @@ import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 
 import { startService } from "../../service/service.mjs";
-import { openDesk, start, until } from "../driver.mjs";
+import { openDesk, startSignedIn, until } from "../driver.mjs";
 import { within } from "../waiting.mjs";
 
 export const game = { hertz: 440, phase: 0 };
@@ -22,7 +22,7 @@ export const ffprobe = async (...args) => JSON.parse(await run("ffprobe", ["-v",
 export async function openStudio({ size = "640x360", sound = true, shows = "clock", ...options } = {}) {
     const desk = await openDesk({ size, sound });
     const service = await startService();
-    let pexlo;
+    let pexlo, main;
     async function close() {
         await pexlo?.stop();
         await service.stop();
@@ -45,14 +45,7 @@ export async function openStudio({ size = "640x360", sound = true, shows = "cloc
             desk.spawn(stage, ["beep", game.hertz, game.phase]);
             desk.spawn(join(desk.folder, "Discord"), ["beep", discord.hertz, discord.phase]);
         }
-        pexlo = await start({ desk, service, pc: desk.folder, ...options });
-        const main = await pexlo.window("main");
-        await main.see("valid for");
-        const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-        service.peer.approve({ code, as: "mira" });
-        await main.see("Here is what we found");
-        await main.invoke("settings_set", { settings: { onboarded: true } });
-        await main.invoke("module_install", { id: "clips" });
+        ({ pexlo, main } = await startSignedIn({ desk, service, as: "mira", modules: ["clips"], ...options }));
         const state = () => main.invoke("clips_recorder_state");
         return {
             desk,

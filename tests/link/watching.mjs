@@ -16,11 +16,7 @@ export async function startHost(desk, env) {
             const now = await main.invoke("link_status");
             return wanted(now) && now;
         }, `a status with ${wanted}`);
-    async function signIn() {
-        await main.see("valid for");
-        const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-        service.peer.approve({ code, as: "mira" });
-    }
+    const signIn = () => pexlo.signIn("mira");
     // The page asks the service for the port.
     async function listening() {
         const { port } = await status(({ running }) => running);

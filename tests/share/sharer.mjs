@@ -12,10 +12,7 @@ export async function startSharer(desk, options) {
     const main = await pexlo.window("main");
     const stop = () => pexlo.stop().finally(() => service.stop());
     try {
-        await main.see("valid for");
-        const code = await main.evaluate(() => [...document.querySelectorAll(".tile")].map((tile) => tile.textContent).join(""));
-        service.peer.approve({ code, as: "mira" });
-        await main.see("Here is what we found");
+        await pexlo.signIn("mira");
         await assert.rejects(main.invoke("share_sources"), (text) => text === "rejected:404");
         await main.invoke("module_install", { id: "community" });
     } catch (failure) {
