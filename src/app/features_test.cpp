@@ -3,8 +3,20 @@
 #include <gmock/gmock.h>
 
 #include "core/command_table.h"
+#include "setup/setup_run.h"
 
 namespace pexlo {
+
+TEST(Features, EveryCommandOfTheTablesHasABody)
+{
+    Commands program, installer;
+    add_commands(program);
+    add_setup_commands(installer);
+    for (const auto& [name, row] : command_table()) {
+        bool for_installer = row.windows == std::vector<std::string_view>{"setup"};
+        EXPECT_TRUE((for_installer ? installer : program).find(name)) << name;
+    }
+}
 
 // Registering refuses a command without a row, or whose function takes other arguments than its row names.
 TEST(Features, CommandsAreWhatTheirTablesSay)

@@ -93,7 +93,7 @@ TEST_F(CommandsTest, EveryCallGetsItsOneAnswer)
              R"("invalid channel value `7`, expected a string in the `__CHANNEL__:ID` format")"},
             {"Rate_game", "{}", R"("Command Rate_game not allowed by ACL")"},
             {"call_answer", "{}", R"("Command call_answer not allowed by ACL")"},
-            {"vault_list", "{}", R"("said:This part of Pexlo is not ready yet.")"},
+            {"vault_list", "{}", R"("Command vault_list not found")"},
         })
         EXPECT_EQ(call(command, arguments), answer) << command << arguments;
     std::string sharing =

@@ -76,7 +76,7 @@ void Dispatch::handle(PageCall call) const
 
     const auto* command = commands_.find(call.command);
     if (!command)
-        return reject(call, "said:This part of Pexlo is not ready yet.");
+        return reject(call, fmt::format("Command {} not found", call.command));
     auto* core = core_();
     if (!core)
         return reject(

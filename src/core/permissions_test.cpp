@@ -81,9 +81,9 @@ TEST(Permissions, EveryCommandFromEveryWindow)
                 std::string refusal;
                 dispatch.handle(
                     {command, "{}", false, window, own_page, {}, [&](std::string text) { refusal = text; }});
-                auto expected = own_page && allowed.contains(command)
-                                    ? "\"said:This part of Pexlo is not ready yet.\""
-                                    : "\"Command " + command + " not allowed by ACL\"";
+                // No command has a body here: one that gets past the check is not found.
+                auto why = own_page && allowed.contains(command) ? "not found" : "not allowed by ACL";
+                auto expected = "\"Command " + command + " " + why + "\"";
                 EXPECT_EQ(refusal, expected)
                     << "from " << label << (own_page ? "" : ", on a page from elsewhere");
             }
