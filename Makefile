@@ -3,13 +3,14 @@
 # make check   layout, compiler warnings, and the native tests under the sanitizers
 # make format  lays out the sources
 # make bench   measures, each figure beside its limit; make bench TOPIC=vault measures one topic
+# make soak    an hour of chats, calls, clips and games, to see that nothing piles up; MINUTES=10 is shorter
 
 # A real service: make run SERVICE=https://…
 SERVICE ?=
 # A second PC beside the first, to call yourself: make run PCS=2
 PCS ?= 1
 
-.PHONY: run test check format bench build install clean
+.PHONY: run test check format bench soak build configure install clean
 
 run: build
 	@node scripts/run.mjs --pcs $(PCS) $(SERVICE)
@@ -34,12 +35,17 @@ check: build
 format: install
 	@scripts/format.sh
 
-bench: build
-	node scripts/bench.mjs $(TOPIC)
+bench: configure
+	@node scripts/bench.mjs $(TOPIC)
 
-build: install
-	@[ -f build/build.ninja ] || cmake --preset dev >/dev/null
+soak: configure
+	@node scripts/bench.mjs soak
+
+build: configure
 	@ninja -C build pexlo
+
+configure: install
+	@[ -f build/build.ninja ] || cmake --preset dev >/dev/null
 
 install:
 	@scripts/install.sh

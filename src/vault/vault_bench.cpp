@@ -54,7 +54,9 @@ void compare(
         state.ResumeTiming();
         own += milliseconds(work);
     }
-    state.SetLabel(fmt::format("limit {} times {}: is {:.2f}", most_times, name, own / other));
+    state.SetLabel(fmt::format("limit {:.2f} ms: {:.2f} times {}, of {} allowed",
+                               most_times * other / double(state.iterations()), own / other, name,
+                               most_times));
 }
 
 void unlock(benchmark::State& state)

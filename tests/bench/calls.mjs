@@ -1,13 +1,14 @@
 // What a call costs beside two bare connections of the same engine, and how quickly a key reaches its page.
 import { once } from "node:events";
-import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
 
 import { startService } from "../../service/service.mjs";
 import { connect, plainVoice, press, seat } from "../callers.mjs";
 import { until } from "../driver.mjs";
-import { processorTime } from "./shell.mjs";
+import { memoryOf, processorTime } from "../usage.mjs";
 import { timeToPaint } from "./window.mjs";
+
+export const needs = ["bare_window"];
 
 const median = (values) => values.sort((a, b) => a - b)[values.length >> 1];
 const now = () => performance.timeOrigin + performance.now();
@@ -66,7 +67,7 @@ async function callRows(mira, kora) {
     await hangUp(windows);
     const bareConnecting = await mira.main.evaluate(connectBare);
     const bare = await busy();
-    const bareWindow = await timeToPaint(process.env.PEXLO_BARE_WINDOW);
+    const bareWindow = await timeToPaint({ program: process.env.PEXLO_BARE_WINDOW });
     return [
         beside(
             "from Answer to connected",
@@ -132,17 +133,4 @@ async function keyRow({ desk, main }) {
         return (performance.now() - begun) / 200;
     });
     return beside("a key's way to the page", median(own), "ms", 2, median(bare) + event, "a bare X client's and one event");
-}
-
-// Of the program and the engine's processes below it; what they share counts once.
-function memoryOf(pid) {
-    try {
-        const children = readdirSync(`/proc/${pid}/task`).flatMap(
-            (task) => readFileSync(`/proc/${pid}/task/${task}/children`, "utf8").match(/\d+/g) ?? [],
-        );
-        const own = readFileSync(`/proc/${pid}/smaps_rollup`, "utf8").match(/^Pss:\s+(\d+)/m)[1] / 1024;
-        return children.reduce((sum, child) => sum + memoryOf(child), own);
-    } catch {
-        return 0; // it has just ended
-    }
 }

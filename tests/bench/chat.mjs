@@ -12,6 +12,8 @@ import { startService } from "../../service/service.mjs";
 import { startChatter } from "../chatters.mjs";
 import { until } from "../waiting.mjs";
 
+export const needs = ["social_bench"];
+
 const build = process.env.PEXLO_BUILD ?? fileURLToPath(new URL("../../build", import.meta.url));
 const MIB = 1 << 20;
 

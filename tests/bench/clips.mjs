@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 import { clockIn, discord, encodersOf, ffmpeg, ffprobe, game, latenessIn, openStudio } from "../clips/studio.mjs";
-import { processorTime } from "./shell.mjs";
+import { processorTime } from "../usage.mjs";
 
 export const measure = async () => [...(await inStudio("640x360", saving)), ...(await inStudio("1920x1080", recording))];
 

@@ -1,51 +1,115 @@
-// What the program costs beside the engine that draws its pages, and what it does when nobody wants anything.
-import { readdirSync, readFileSync } from "node:fs";
-import { setTimeout as wait } from "node:timers/promises";
+// What the program costs beside the engine that draws its pages, and what it does while somebody plays: signed in, with every
+// add-on, the vault unlocked, the link host listening and the recorder off.
 
-import { start } from "../driver.mjs";
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+
+import { startService } from "../../service/service.mjs";
+import { startChatter } from "../chatters.mjs";
+import { openDesk, start, until } from "../driver.mjs";
+import { memoryOf, processorTime, threadsOf } from "../usage.mjs";
+import { master } from "../vault.mjs";
+import { timeToPaint } from "./window.mjs";
+
+export const needs = ["bare_window"];
+
+const settling = 25_000; // what a start leaves to do
+const median = (values) => values.toSorted((a, b) => a - b)[values.length >> 1];
 
 export async function measure() {
-    const [own, bare] = [await start(), await start({ program: process.env.PEXLO_BARE_WINDOW })];
+    const desk = await openDesk({ sound: true, keyring: true });
+    const service = await startService();
     try {
-        await (await own.window("main")).page.waitForNetworkIdle();
-        await bare.anyPage();
-        await wait(15_000); // what a start leaves to do
-        const before = processorTime(own.pid);
-        await wait(20_000);
-        const busy = (processorTime(own.pid) - before) / 20;
-        return [
-            { name: "memory beside a bare window's", value: resident(own.pid) - resident(bare.pid), unit: "MB", limit: "40 MB" },
-            { name: "processor time when nothing happens", value: busy, unit: "ms a second", limit: "1 ms" },
-        ];
+        const own = { desk, service, pc: join(desk.folder, "pc"), data: join(desk.folder, "home") };
+        const bare = { desk, data: join(desk.folder, "bare"), program: process.env.PEXLO_BARE_WINDOW };
+        execFileSync(fileURLToPath(new URL("../pc/make.sh", import.meta.url)), [own.pc]);
+        const first = await startChatter(service, "mira", own);
+        await equip(first.main).finally(first.stop);
+        return [await startRow(own, bare), ...(await runningRows(own, await bareMemory(bare)))];
     } finally {
-        await own.stop();
-        await bare.kill();
+        await service.stop();
+        await desk.close();
     }
 }
 
-// Of the native process alone: the engine has others for the pages.
-function resident(pid) {
-    const [, kilobytes] = readFileSync(`/proc/${pid}/status`, "utf8").match(/^VmRSS:\s+(\d+)/m);
-    return kilobytes / 1024;
+/** Gives a Pexlo that is signed in every add-on, and a vault. */
+export async function equip(main) {
+    for (const { id, installed } of await main.invoke("module_catalog"))
+        if (!installed) await main.invoke("module_install", { id });
+    await main.invoke("vault_create", { password: master });
+    await main.invoke("vault_settings", { autoLockMinutes: 0 });
 }
 
-// Milliseconds that a process and those below it have used.
-export function processorTime(pid) {
-    const processes = readdirSync("/proc")
-        .filter((name) => /^\d+$/.test(name))
-        .flatMap((name) => {
-            try {
-                const facts = readFileSync(`/proc/${name}/stat`, "utf8")
-                    .replace(/^.*\) /, "")
-                    .split(" ");
-                return [{ pid: Number(name), parent: Number(facts[1]), ticks: Number(facts[11]) + Number(facts[12]) }];
-            } catch {
-                return []; // it has just ended
-            }
-        });
-    const of = (pid) =>
-        processes
-            .filter(({ parent }) => parent === pid)
-            .reduce((sum, child) => sum + of(child.pid), processes.find((process) => process.pid === pid)?.ticks ?? 0);
-    return of(pid) * 10;
+const beside = (name, own, bare, unit, limit) => ({
+    name: `${name}, to a bare window's`,
+    value: own / bare,
+    unit: "times",
+    limit: `${limit} times`,
+    note: `${Math.round(own)} and ${Math.round(bare)} ${unit}`,
+});
+
+async function startRow(own, bare) {
+    const times = [[], []];
+    for (let turn = 0; turn < 9; turn++)
+        for (const [i, options] of [own, bare].entries()) times[i].push(await timeToPaint(options));
+    return beside("from start to the painted main window", median(times[0]), median(times[1]), "ms", 1.15);
+}
+
+async function bareMemory(options) {
+    const bare = await start(options);
+    await bare.anyPage();
+    await wait(settling);
+    const memory = memoryOf(bare.pid);
+    await bare.kill();
+    return memory;
+}
+
+async function runningRows(options, bare) {
+    const pexlo = await start(options);
+    try {
+        const main = await pexlo.window("main");
+        await main.invoke("vault_unlock", { password: master });
+        await until(async () => (await main.invoke("link_status")).running, "the link host");
+        await wait(settling);
+        const rows = [beside("memory of all processes", memoryOf(pexlo.pid), bare, "MB", 1.25)];
+
+        const { key } = (await main.invoke("library_local")).find(({ name }) => name === "Glimmerhaul");
+        await main.invoke("play_game", { key });
+        await until(async () => (await main.invoke("app_state")).playing, "the game");
+        // The vault stays unlocked only as long as the main window's page lives.
+        await main.invoke("window_keep_alive", { on: true });
+        await main.invoke("window_control", { action: "close" });
+        rows.push(...(await idleRows("in the tray, page and vault open", pexlo)));
+
+        await main.invoke("window_keep_alive", { on: false });
+        await main.invoke("window_control", { action: "close" }).catch(() => {}); // gone before it answers
+        await until(async () => !(await pexlo.windows()).length, "the window to close");
+        rows.push(...(await idleRows("in the tray", pexlo)));
+        return rows;
+    } finally {
+        await pexlo.stop();
+    }
+}
+
+async function idleRows(state, { pid }) {
+    const seconds = 40;
+    await wait(15_000);
+    const [time, before] = [processorTime(pid), threadsOf(pid)];
+    await wait(seconds * 1000);
+    const busy = (processorTime(pid) - time) / seconds;
+    const woken = threadsOf(pid)
+        .map(({ id, name, wakeUps }) => ({ name, count: wakeUps - (before.find((one) => one.id === id)?.wakeUps ?? 0) }))
+        .filter(({ count }) => count > 0)
+        .sort((a, b) => b.count - a.count);
+    return [
+        { name: `${state}, while a game runs`, value: busy, unit: "ms a second", limit: "3 ms" },
+        {
+            name: "  wake-ups of all its threads",
+            value: woken.reduce((all, { count }) => all + count, 0) / seconds,
+            unit: "a second",
+            note: `in ${seconds} s: ${woken.map(({ name, count }) => `${name} ${count}`).join(", ")}`,
+        },
+    ];
 }

@@ -1,4 +1,4 @@
-// How quickly the window is there, and how quickly page and program talk.
+// How quickly page and program talk.
 import { start } from "../driver.mjs";
 
 export async function measure() {
@@ -29,16 +29,14 @@ export async function measure() {
             stop();
             return times.sort((a, b) => a - b)[100];
         });
-        const [own, bare] = await compareStarts();
         return [
             { name: "a call from the page and its answer, median", value: call, unit: "ms", limit: "1 ms" },
-            { name: "a call and the event that it causes, median", value: event, unit: "ms", limit: "1 ms for the event" },
             {
-                name: "from start to the painted main window",
-                value: own,
+                name: "a call and the event that it causes, median",
+                value: event,
                 unit: "ms",
-                limit: `${Math.round(bare * 1.3)} ms`,
-                note: `1.3 times a bare window's ${Math.round(bare)} ms`,
+                limit: "2 ms",
+                note: "1 ms for each",
             },
         ];
     } finally {
@@ -46,19 +44,9 @@ export async function measure() {
     }
 }
 
-// Side by side and in turns, the median of each.
-async function compareStarts() {
-    const own = [],
-        bare = [];
-    for (let i = 0; i < 7; i++) {
-        own.push(await timeToPaint());
-        bare.push(await timeToPaint(process.env.PEXLO_BARE_WINDOW));
-    }
-    return [own, bare].map((times) => times.sort((a, b) => a - b)[3]);
-}
-
-export async function timeToPaint(program) {
-    const started = await start({ program });
+/** Milliseconds from a start with these options of the driver's to the first picture of its page. */
+export async function timeToPaint(options) {
+    const started = await start(options);
     try {
         const page = await started.anyPage();
         const painted = await page.evaluate(
