@@ -172,13 +172,12 @@ TEST_F(ApiTest, sends_only_what_there_is_to_say)
                                   .externalId = "7",
                                   .sdk = PresenceSdk{"app", "live", "In a cave", {{"depth", 3}}}});
     (void)api_message_send(api, {.to = "ann", .body = "Hi", .ref = "r1"});
-    (void)api_message_send(
-        api,
-        {.to = "ann", .body = "Hi", .ref = "r1", .replyTo = "m1", .game = "tetris", .files = {"f1", "f2"}});
+    (void)api_message_send(api,
+                           {.to = "ann", .body = "Hi", .ref = "r1", .replyTo = "m1", .files = {"f1", "f2"}});
     (void)api_call_signal(api, "ann", "c1", "ring", std::nullopt);
-    (void)api_message_file_upload(api, "a b.png", false, "bytes");
-    (void)api_community_file_upload(api, "a.png", std::nullopt, false, "bytes");
-    (void)api_community_file_upload(api, "a.png", "c1", true, "bytes");
+    (void)api_message_file_upload(api, "bytes");
+    (void)api_community_file_upload(api, "a b.png", std::nullopt, "bytes");
+    (void)api_community_file_upload(api, "a.png", "c1", "bytes");
     (void)api_user_lists(api, "ann", "activity");
     (void)api_store_release(api, "a/b");
     EXPECT_THAT(
@@ -188,12 +187,12 @@ TEST_F(ApiTest, sends_only_what_there_is_to_say)
             R"(POST /presence {"clear":false,"displayName":"Hollow \"K\"","externalId":"7","sdk":null,"source":"STEAM","startedAt":null})",
             R"(POST /presence {"clear":false,"displayName":null,"externalId":"7","sdk":{"app":"app","environment":"live","line":"In a cave","params":{"depth":3}},"source":"STEAM","startedAt":null})",
             R"(POST /app/messages {"body":"Hi","ref":"r1","to":"ann"})",
-            R"(POST /app/messages {"body":"Hi","files":["f1","f2"],"game":"tetris","ref":"r1","replyTo":"m1","to":"ann"})",
+            R"(POST /app/messages {"body":"Hi","files":["f1","f2"],"ref":"r1","replyTo":"m1","to":"ann"})",
             R"(POST /app/calls/signal {"callId":"c1","kind":"ring","payload":null,"to":"ann"})",
-            "POST /app/messages/files?name=a+b.png&sealed=false bytes",
-            "POST /app/community/files?name=a.png bytes",
-            "POST /app/community/files?name=a.png&channel=c1&sealed=true bytes",
-            "GET /users/ann/activity?limit=8", "GET /store/apps/a%2Fb/release"));
+            "POST /app/messages/files?name=sealed.bin&sealed=true bytes",
+            "POST /app/community/files?name=a+b.png bytes",
+            "POST /app/community/files?name=a.png&channel=c1 bytes", "GET /users/ann/activity?limit=8",
+            "GET /store/apps/a%2Fb/release"));
 }
 
 TEST_F(ApiTest, stays_at_the_address_that_was_meant)
@@ -240,10 +239,10 @@ TEST_F(ApiTest, downloads_parts_of_files)
 TEST_F(ApiTest, explains_refusals_that_the_service_leaves_unexplained)
 {
     service->answer("POST /app/community/files", "", 413);
-    EXPECT_EQ(text_of(api_community_file_upload(api, "a", {}, false, "")),
+    EXPECT_EQ(text_of(api_community_file_upload(api, "a", {}, "")),
               "said:Exceeded limit: files can be up to 100 MB.");
     service->answer("POST /app/community/files", message("Too big."), 413);
-    EXPECT_EQ(text_of(api_community_file_upload(api, "a", {}, false, "")), "said:Too big.");
+    EXPECT_EQ(text_of(api_community_file_upload(api, "a", {}, "")), "said:Too big.");
 
     auto staff = [&](bool needs_role, HttpAnswer given) {
         answer("GET /admin/users", std::move(given));

@@ -34,8 +34,7 @@ Result<FileDownload> api_community_file_get(ApiClient& api, std::string_view id,
 }
 
 Result<ChatFile> api_community_file_upload(ApiClient& api, std::string name,
-                                           std::optional<std::string> channel, bool sealed,
-                                           std::string content)
+                                           std::optional<std::string> channel, std::string content)
 {
     static constexpr int explained[] = {400, 409, 413, 429};
     Request request{.method = "POST",
@@ -46,8 +45,6 @@ Result<ChatFile> api_community_file_upload(ApiClient& api, std::string name,
                     .explained = explained};
     if (channel)
         request.query.emplace_back("channel", *std::move(channel));
-    if (sealed)
-        request.query.emplace_back("sealed", "true");
     auto file = api.fetch<ChatFile>(std::move(request));
     if (!file && file.error() == rejected(413).error())
         return said("Exceeded limit: files can be up to 100 MB.");

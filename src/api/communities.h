@@ -20,8 +20,7 @@ inline constexpr std::size_t largest_file_download = 100 * 1024 * 1024 + 1024;
 Result<FileDownload> api_community_file_get(ApiClient& api, std::string_view id,
                                             std::optional<std::string> range, bool keep_session = true);
 Result<ChatFile> api_community_file_upload(ApiClient& api, std::string name,
-                                           std::optional<std::string> channel, bool sealed,
-                                           std::string content);
+                                           std::optional<std::string> channel, std::string content);
 
 struct KeyEnvelope {
     std::string username;

@@ -1,10 +1,12 @@
 #include "api/messages.h"
 
+#include "api/lists.h"
+
 namespace pexlo {
 
 Result<Inbox> api_messages_inbox(ApiClient& api, bool keep_session)
 {
-    return api.fetch<Inbox>({.path = "/app/messages/inbox", .keep_session = keep_session});
+    return fetch_readable<Inbox>(api, {.path = "/app/messages/inbox", .keep_session = keep_session});
 }
 
 Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& message)
@@ -12,20 +14,18 @@ Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& mess
     json body = {{"body", message.body}, {"ref", message.ref}, {"to", message.to}};
     if (!message.files.empty())
         body["files"] = message.files;
-    if (message.game)
-        body["game"] = *message.game;
     if (message.replyTo)
         body["replyTo"] = *message.replyTo;
     return api.fetch<ChatMessage>({.method = "POST", .path = "/app/messages", .body = body});
 }
 
-Result<ChatFile> api_message_file_upload(ApiClient& api, std::string name, bool sealed, std::string content)
+Result<ChatFile> api_message_file_upload(ApiClient& api, std::string sealed)
 {
     static constexpr int explained[] = {400};
     return api.fetch<ChatFile>({.method = "POST",
                                 .path = "/app/messages/files",
-                                .query = {{"name", std::move(name)}, {"sealed", sealed ? "true" : "false"}},
-                                .body = RequestBody::bytes(std::move(content)),
+                                .query = {{"name", "sealed.bin"}, {"sealed", "true"}},
+                                .body = RequestBody::bytes(std::move(sealed)),
                                 .time_out = Seconds(300),
                                 .explained = explained});
 }
@@ -53,7 +53,8 @@ Result<> api_call_signal(ApiClient& api, const std::string& to, const std::strin
 
 Result<FriendsActivity> api_friends_activity(ApiClient& api, bool keep_session)
 {
-    return api.fetch<FriendsActivity>({.path = "/app/friends/activity", .keep_session = keep_session});
+    return fetch_readable<FriendsActivity>(api,
+                                           {.path = "/app/friends/activity", .keep_session = keep_session});
 }
 
 Result<json> api_user_lists(ApiClient& api, const std::string& username, const std::string& list)

@@ -11,13 +11,14 @@ Result<Inbox> api_messages_inbox(ApiClient& api, bool keep_session = true);
 
 struct OutgoingMessage {
     std::string to, body, ref;
-    std::optional<std::string> replyTo, game;
+    std::optional<std::string> replyTo;
     std::vector<std::string> files; // identifiers of uploads
 };
 
 // Gives the message as the service keeps it.
 Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& message);
-Result<ChatFile> api_message_file_upload(ApiClient& api, std::string name, bool sealed, std::string content);
+// The service never learns the name of the file.
+Result<ChatFile> api_message_file_upload(ApiClient& api, std::string sealed);
 
 Result<ChatMessage> api_call_record(ApiClient& api, const std::string& to, const std::string& outcome,
                                     std::int64_t seconds, const std::string& ref, bool keep_session = false);

@@ -1,6 +1,6 @@
 #include "connection/community_line.h"
 
-#include "api/client.h"
+#include "api/lists.h"
 #include "connection/message_notes.h"
 #include "modules/modules.h"
 #include "windows/windows.h"
@@ -26,11 +26,11 @@ void CommunityLine::begin()
 
 Milliseconds CommunityLine::turn()
 {
-    bool idle = !core_.api->has_token() || !core_.modules->is_installed("community");
-    if (account_left_.exchange(false) || idle)
+    bool installed = core_.modules->is_installed("community"), idle = !installed || !core_.api->has_token();
+    if (account_left_.exchange(false) || idle || pause_.is_stuck())
         cursor_.reset();
     if (idle)
-        return while_idle;
+        return installed ? while_idle : Hours(1); // Installing rings the bell.
     auto wait = poll();
     return account_left_ ? Milliseconds(0) : wait;
 }
@@ -45,7 +45,7 @@ Milliseconds CommunityLine::poll()
     if (cursor_)
         request.query.emplace_back("after", std::to_string(*cursor_));
     auto started = core_.clock->uptime();
-    auto news = core_.api->fetch<CommunityPoll>(std::move(request));
+    auto news = fetch_readable<CommunityPoll>(*core_.api, std::move(request));
     if (!news)
         return pause_.after(news.error());
     pause_.answered();

@@ -79,6 +79,15 @@ TEST_F(MessagesTest, AForgedMessageCostsOnlyItself)
     EXPECT_EQ(note(), "Now");
 }
 
+TEST_F(MessagesTest, SoDoesOneThatDoesNotRead)
+{
+    auto items = R"({"id":5},)" + to_json(says("Ready?"));
+    EXPECT_EQ(deliver(R"({"items":[)" + items +
+                      R"(],"signals":[{"payload":"\ud800"}],"cursor":3,"signalCursor":4})"),
+              "after=3&sig=4&wait=15");
+    EXPECT_EQ(note(), "Ready?");
+}
+
 TEST_F(MessagesTest, TheNoteSaysWhatCameLast)
 {
     auto plain = [](std::string kind, std::string body, std::size_t files = 0) {
@@ -307,6 +316,9 @@ TEST_F(CommunityLineTest, EventsOfAnyShapeReachThePage)
     come(events);
     EXPECT_THAT(told("community:events"), ElementsAre(json{{"events", events}, {"reset", false}}));
     EXPECT_EQ(note(), "-");
+    auto too_deep = std::string(200, '[') + std::string(200, ']');
+    EXPECT_EQ(deliver(R"({"cursor":8,"events":[)" + too_deep + ",2]}"), "wait=15&voice=1&after=8");
+    EXPECT_THAT(told("community:events"), ElementsAre(json{{"events", {2}}, {"reset", false}}));
     EXPECT_EQ(deliver(R"({"cursor":9,"reset":true,"events":[1]})"), "wait=15&voice=1&after=9");
     EXPECT_THAT(told("community:events"), ElementsAre(reload));
 

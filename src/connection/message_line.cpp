@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "api/device.h"
+#include "api/lists.h"
 #include "api/messages.h"
 #include "base/argument.h"
 #include "base/text.h"
@@ -52,7 +53,7 @@ std::optional<CallSignal> checked_call_signal(Core& core, CallSignal signal)
     auto identity = ensure_e2e_keys(core).value_or(nullptr);
     // The caller may have new keys since they were last asked for.
     for (auto lookup : {KeyLookup::Recent, KeyLookup::Fresh}) {
-        auto keys = fetch_peer_keys(core, signal.from, lookup);
+        auto keys = fetch_signer_keys(core, signal.from, lookup);
         if (auto opened = open_call_signal_payload(signal, identity.get(), keys ? &*keys : nullptr))
             return opened;
     }
@@ -101,7 +102,7 @@ void MessageLine::tell_about_phone()
 
 Milliseconds MessageLine::turn()
 {
-    if (account_left_.exchange(false))
+    if (account_left_.exchange(false) || pause_.is_stuck())
         cursors_.reset();
     if (!core_.api->has_token())
         return while_idle;
@@ -128,11 +129,12 @@ Milliseconds MessageLine::fetch_inbox()
 Milliseconds MessageLine::poll()
 {
     auto started = core_.clock->uptime();
-    auto news = core_.api->fetch<MessagePoll>({.path = "/app/messages/poll",
-                                               .query = {{"after", std::to_string(cursors_->messages)},
-                                                         {"sig", std::to_string(cursors_->signals)},
-                                                         {"wait", std::to_string(longest_poll.count())}},
-                                               .time_out = longest_poll + beyond_poll});
+    auto news =
+        fetch_readable<MessagePoll>(*core_.api, {.path = "/app/messages/poll",
+                                                 .query = {{"after", std::to_string(cursors_->messages)},
+                                                           {"sig", std::to_string(cursors_->signals)},
+                                                           {"wait", std::to_string(longest_poll.count())}},
+                                                 .time_out = longest_poll + beyond_poll});
     if (!news)
         return pause_.after(news.error());
     pause_.answered();

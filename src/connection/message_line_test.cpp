@@ -42,6 +42,20 @@ TEST_F(MessageLineTest, GoesOnWhereTheLastAnswerEnded)
     EXPECT_EQ(next_poll(), "after=5&sig=20&wait=15");
 }
 
+TEST_F(MessageLineTest, AnAnswerThatNeverReadsIsPassedOver)
+{
+    begin();
+    next_poll();
+    service->answer("GET /app/messages/inbox", R"({"items":[],"unread":0,"cursor":11,"signalCursor":21})");
+    service->answer("GET /app/messages/poll", "<html>");
+    for (int again = 0; again < 4; ++again) {
+        pass(Seconds(3));
+        EXPECT_EQ(next_poll(), "after=10&sig=20&wait=15");
+    }
+    pass(Seconds(3));
+    EXPECT_EQ(next_poll(), "after=11&sig=21&wait=15");
+}
+
 TEST_F(MessageLineTest, TheNextAccountBeginsWithItsOwnInbox)
 {
     begin();

@@ -83,7 +83,7 @@ std::string channel_toast_text(Core& core, const json& data, const std::string& 
 {
     const auto& message = member(data, "message");
     auto body = text_member(message, "body").value_or("");
-    bool sealed = body.starts_with("e2g1.");
+    bool sealed = is_group_text(body);
     auto text = sealed ? "" : tidy_toast_text(body);
     if (text.empty())
         text = text_member(data, "excerpt").value_or("");

@@ -1,6 +1,6 @@
 #include "connection/people.h"
 
-#include "api/client.h"
+#include "api/lists.h"
 #include "base/text.h"
 
 namespace pexlo {
@@ -38,8 +38,8 @@ ChatPerson People::resolve(const std::string& username)
 {
     if (auto person = known(username))
         return *std::move(person);
-    auto conversation = core_.api->fetch<Conversation>(
-        {.path = "/app/messages/with/" + url_encode(username), .keep_session = true});
+    auto conversation = fetch_readable<Conversation>(
+        *core_.api, {.path = "/app/messages/with/" + url_encode(username), .keep_session = true});
     if (!conversation)
         return {username, username};
     remember(conversation->with);

@@ -156,9 +156,12 @@ std::string_view PhoneRequests::switch_link(LinkWish::Action action)
         break;
     }
     bool on = action == SwitchOn || action == SoundOn;
-    tell(action == SoundOn || action == SoundOff
-             ? fmt::format("Your phone switched the sound of Pexlo Link {}.", on ? "on" : "off")
-             : fmt::format("Your phone switched Pexlo Link {} on this PC.", on ? "on" : "off"));
+    if (action == SoundOn || action == SoundOff)
+        tell(on ? "Your phone switched the sound of Pexlo Link on."
+                : "Your phone switched the sound of Pexlo Link off.");
+    else
+        tell(on ? "Your phone switched Pexlo Link on on this PC."
+                : "Your phone switched Pexlo Link off on this PC.");
     return on ? "started" : "closed";
 }
 

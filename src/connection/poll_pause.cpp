@@ -18,6 +18,7 @@ Milliseconds pause_after_nothing(Milliseconds held)
 
 Milliseconds PollPause::after(const Error& error)
 {
+    unreadable_ = error.status() == 502 ? unreadable_ + 1 : 0;
     if (error.kind() == Error::Kind::Offline) {
         failures_ = std::min(failures_ + 1, 5);
         return jittered(std::min(Seconds(5 << failures_), Seconds(120)));

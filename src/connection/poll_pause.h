@@ -20,10 +20,12 @@ Milliseconds pause_after_nothing(Milliseconds held);
 class PollPause {
 public:
     Milliseconds after(const Error& error);
-    void answered() { failures_ = 0; }
+    void answered() { failures_ = unreadable_ = 0; }
+    // Time after time the answer made no sense: asking from the same place again would never end.
+    bool is_stuck() const { return unreadable_ >= 5; }
 
 private:
-    int failures_ = 0;
+    int failures_ = 0, unreadable_ = 0;
 };
 
 }

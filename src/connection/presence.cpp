@@ -29,7 +29,11 @@ PresenceReports::PresenceReports(Core& core) : core_(core)
         hide_known_ = now.sharePresence;
         core_.run([this] { tell_choice(); });
     });
-    core.signed_out.listen([this] { share_known_ = false; }); // The next account's friends know nothing yet.
+    // The next account's friends know nothing yet, and it sits in no voice channel.
+    core.signed_out.listen([this] {
+        share_known_ = false;
+        activity_.set(std::nullopt);
+    });
 }
 
 void PresenceReports::begin()

@@ -82,7 +82,7 @@ Result<ChatFile> upload_sealed_chat_file(Core& core, std::string file_name, Byte
     auto sealed = TRY(seal_file_stream(key, content));
     Bytes().swap(content); // A large file is not held twice for as long as the upload takes.
 
-    auto stored = TRY(api_message_file_upload(*core.api, "sealed.bin", true, std::move(sealed)));
+    auto stored = TRY(api_message_file_upload(*core.api, std::move(sealed)));
     TRY(save_sealed_file_record(
         stay, stored.id,
         {Secret(base64_encode(key.key.reveal())), base64_encode(key.prefix), file_name, mime, size, true}));
@@ -91,17 +91,22 @@ Result<ChatFile> upload_sealed_chat_file(Core& core, std::string file_name, Byte
 
 Result<Bytes> open_chat_file(Core& core, std::string_view id, std::size_t limit)
 {
-    auto record = load_sealed_file_record(core, id);
+    bool sealed = load_sealed_file_record(core, id).has_value();
     auto answer = core.api->ask({.path = "/app/messages/files/" + url_encode(id),
                                  .time_out = Seconds(300),
-                                 .most_bytes = record ? sealed_file_size(limit) : limit});
+                                 .most_bytes = sealed ? sealed_file_size(limit) : limit});
     if (!answer)
         return answer.error().status() == 502 ? offline() : std::unexpected(answer.error()); // It broke off.
-    if (!record)
-        return std::move(answer->body);
+    return open_downloaded_file(core, id, std::move(answer->body));
+}
 
+Result<Bytes> open_downloaded_file(Core& core, std::string_view id, Bytes downloaded)
+{
+    auto record = load_sealed_file_record(core, id);
+    if (!record)
+        return downloaded;
     auto candidates = box_record(*std::move(record));
-    auto opened = open_sealed_file(candidates, answer->body);
+    auto opened = open_sealed_file(candidates, downloaded);
     if (!opened)
         return said("That file could not be opened - it may have been damaged on the way.");
     update_sealed_file_record(core, id, opened->candidate);

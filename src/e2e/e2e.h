@@ -39,6 +39,9 @@ using KeysByName = std::map<std::string, PeerKeys>; // by user name in lower cas
 // counts.
 KeysByName fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usernames, KeyLookup lookup);
 std::optional<PeerKeys> fetch_peer_keys(Core& core, std::string_view username, KeyLookup lookup);
+// Before a signal is checked. Where the service names no keys for somebody whom the user has verified, the
+// accepted ones count: else it could switch the check off by saying nothing.
+std::optional<PeerKeys> fetch_signer_keys(Core& core, std::string_view username, KeyLookup lookup);
 // Before something is sealed for somebody: refuses keys that are missing, or changed and not yet accepted.
 Result<PeerKeys> require_friend_keys(Core& core, std::string_view username);
 
@@ -63,6 +66,8 @@ ChatMessage open_one_message(Core& core, ChatMessage message);
 Result<ChatFile> upload_sealed_chat_file(Core& core, std::string file_name, Bytes content);
 // Downloads and opens it; one that was sent unsealed comes as it is. `limit` is for the opened bytes.
 Result<Bytes> open_chat_file(Core& core, std::string_view id, std::size_t limit);
+// The second half of that, for a file from elsewhere.
+Result<Bytes> open_downloaded_file(Core& core, std::string_view id, Bytes downloaded);
 // The keys that came for a file, the likeliest first (`box_record`). None: it was not sealed. Both return at
 // once.
 std::optional<FileEntry> load_sealed_file_record(Core& core, std::string_view id);

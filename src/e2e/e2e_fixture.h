@@ -25,7 +25,9 @@ protected:
     {
         core.reset();
         clock = std::make_shared<ManualClock>();
-        core = std::make_unique<Core>(shell, pc.platform(), clock, "1.2.3", pc.folders->data());
+        auto system = pc.platform();
+        system.secrets = keyring;
+        core = std::make_unique<Core>(shell, system, clock, "1.2.3", pc.folders->data());
         service = make_fake_api(*core);
         EXPECT_TRUE(make_store(*core));
         make_e2e(*core);
@@ -67,6 +69,7 @@ protected:
 
     FakeShell shell;
     FakeSystem pc;
+    std::shared_ptr<SecretStore> keyring = pc.secrets;
     Guarded<E2eMine> account{E2eMine{own_id}};
     std::shared_ptr<ManualClock> clock;
     std::shared_ptr<FakeHttp> service;

@@ -24,7 +24,8 @@ struct ChannelKeyEntry {
 struct HeldKeys {
     E2eStatus status{"unknown"};
     Identity identity;
-    std::map<std::string, CachedPeer> peers; // by user name in lower case
+    std::map<std::string, CachedPeer> peers;     // by user name in lower case
+    std::map<std::string, IdentityPublic> shown; // changed keys whose safety number the user was given last
     std::map<std::string, ChannelKeyEntry> channels;
     std::uint64_t sign_outs = 0;
     bool keyring_entry_left_over = false; // from an account that has signed out

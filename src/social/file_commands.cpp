@@ -126,7 +126,7 @@ Result<ChatFile> upload_community_file(Core& core, OutgoingFile file, std::optio
     TRY(check_attachment(file.name, file.content));
     if (channel && !is_uuid_text(*channel))
         channel.reset();
-    return api_community_file_upload(*core.api, std::move(file.name), std::move(channel), /* sealed */ false,
+    return api_community_file_upload(*core.api, std::move(file.name), std::move(channel),
                                      std::move(file.content));
 }
 
@@ -147,18 +147,10 @@ Result<std::string> community_file_save(Core& core, std::string id, std::string 
     TRY(core.modules->require("community"));
     if (!is_file_id(id))
         return rejected(400);
-    auto record = load_sealed_file_record(core, id);
     auto file = TRY(api_community_file_get(*core.api, id, std::nullopt, /* keep_session */ false));
     if (file.status != 200) // a part of the file, or none of it
         return rejected(502);
-    if (!record)
-        return save(core, name, file.bytes);
-    auto keys = box_record(*std::move(record));
-    auto opened = open_sealed_file(keys, file.bytes);
-    if (!opened)
-        return said("That file could not be opened - it may have been damaged on the way.");
-    update_sealed_file_record(core, id, opened->candidate);
-    return save(core, name, opened->content);
+    return save(core, name, TRY(open_downloaded_file(core, id, std::move(file.bytes))));
 }
 
 }

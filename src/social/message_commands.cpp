@@ -1,6 +1,7 @@
 // Direct messages. None leaves this PC unsealed.
 #include <algorithm>
 
+#include "api/lists.h"
 #include "api/messages.h"
 #include "base/argument.h"
 #include "base/text.h"
@@ -64,7 +65,7 @@ Result<Conversation> messages_with(Core& core, std::string username, std::option
         return rejected(400);
     if (before)
         request.query = {{"before", std::to_string(*before)}};
-    auto conversation = TRY(core.api->fetch<Conversation>(std::move(request)));
+    auto conversation = TRY(fetch_readable<Conversation>(*core.api, std::move(request)));
     core.connection->cache_person(conversation.with);
     conversation.items = open_messages(core, std::move(conversation.items));
     return conversation;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <future>
 
+#include "api/lists.h"
 #include "api/messages.h"
 #include "base/argument.h"
 #include "connection/connection.h"
@@ -56,8 +57,8 @@ Result<ActivityPage> activity_feed(Core& core, std::string scope, std::int32_t p
     static constexpr std::string_view scopes[] = {"all", "mine", "friends"};
     if (std::ranges::find(scopes, scope) == std::end(scopes) || page < 1 || page > last_page)
         return rejected(400);
-    return core.api->fetch<ActivityPage>(
-        {.path = "/app/activity", .query = {{"scope", scope}, {"page", std::to_string(page)}}});
+    return fetch_readable<ActivityPage>(
+        *core.api, {.path = "/app/activity", .query = {{"scope", scope}, {"page", std::to_string(page)}}});
 }
 
 }

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "api/communities.h"
+#include "api/lists.h"
 #include "base/text.h"
 #include "e2e/formats/fields.h"
 #include "e2e/keys/peers.h"
@@ -57,8 +58,8 @@ private:
 
 Result<> Sync::fetch_state()
 {
-    state_ = TRY(core_.api->fetch<ChannelKeysWire>(
-        {.path = "/app/community/channels/" + url_encode(channel_) + "/keys"}));
+    state_ = TRY(fetch_readable<ChannelKeysWire>(
+        *core_.api, {.path = "/app/community/channels/" + url_encode(channel_) + "/keys"}));
     working_ = {cached_channel_keys(core_, channel_).keys, state_.epoch, state_.rotate};
     open_own_envelopes();
     return {};
@@ -197,8 +198,7 @@ Result<ChannelEpoch> current_channel_key(Core& core, const std::string& channel)
     }
     if (!holds_current_key(entry))
         return said("This channel's key has not reached this PC yet. A member who has it has to be online - "
-                    "try again "
-                    "in a moment.");
+                    "try again in a moment.");
     return ChannelEpoch{channel, entry.epoch, entry.keys.at(entry.epoch)};
 }
 

@@ -118,7 +118,7 @@ Result<std::optional<std::string>> e2e_group_verify(Core& core, const WindowPtr&
     auto identity = ensure_e2e_keys(core).value_or(nullptr);
     // The sender may have made new keys within the last minutes.
     for (auto lookup : {KeyLookup::Recent, KeyLookup::Fresh}) {
-        auto peer = fetch_peer_keys(core, from, lookup);
+        auto peer = fetch_signer_keys(core, from, lookup);
         if (auto signal = open_voice_signal(identity.get(), peer ? &*peer : nullptr, channel, kind, wrapped))
             return signal;
     }

@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include "e2e/e2e_fixture.h"
 #include "e2e/keys/peers.h"
 
@@ -155,6 +157,77 @@ TEST_F(OwnKeysTest, NothingIsKeptForAnAccountThatLeftMeanwhile)
     EXPECT_EQ(keyring_entry(), "");
 }
 
+// Lets so many more writes through, be they to the store, the keyring or the service, and none after them:
+// what is left is what a program leaves that is killed there.
+class LastWrites final : public SecretStore {
+public:
+    LastWrites(const Path& store, SecretStore& keyring)
+        : database_(Database::open(store).value()), keyring_(keyring)
+    {
+        auto database = database_.lock();
+        EXPECT_TRUE(database->run_script("CREATE TABLE writes (more); INSERT INTO writes VALUES (1000)"));
+        for (auto write : {"INSERT", "DELETE"})
+            EXPECT_TRUE(database->run(fmt::format("CREATE TRIGGER last_{0} BEFORE {0} ON kv BEGIN "
+                                                  "SELECT RAISE(ABORT, 'killed') FROM writes WHERE more = 0; "
+                                                  "UPDATE writes SET more = more - 1; END",
+                                                  write)));
+    }
+
+    void allow(int writes) { EXPECT_TRUE(database_.lock()->run("UPDATE writes SET more = ?1", writes)); }
+    bool take_one() { return database_.lock()->run("UPDATE writes SET more = more - 1 WHERE more > 0") == 1; }
+
+    Result<std::optional<Secret>> read(std::string_view name) override { return keyring_.read(name); }
+    Result<> write(std::string_view name, const Secret& secret) override
+    {
+        return take_one() ? keyring_.write(name, secret) : word("killed");
+    }
+    Result<> remove(std::string_view name) override
+    {
+        return take_one() ? keyring_.remove(name) : word("killed");
+    }
+
+private:
+    Guarded<Database> database_;
+    SecretStore& keyring_;
+};
+
+TEST_F(OwnKeysTest, KilledAfterAnyWriteItHoldsThePublishedKeysAndAsksToSaveANewRecoveryKey)
+{
+    auto writes = std::make_shared<LastWrites>(core->data_folder / "pexlo.db", *pc.secrets);
+    keyring = writes;
+    for (bool resets : {false, true})
+        for (bool refused : {false, true})
+            for (int allowed = 0, finished = false; !finished; ++allowed) {
+                SCOPED_TRACE(fmt::format("resets {}, refused {}, {} writes", resets, refused, allowed));
+                ASSERT_TRUE(core->store->kv_delete_prefix("e2e."));
+                ASSERT_TRUE(pc.secrets->remove("e2e-identity"));
+                account.set({own_id});
+                start();
+                std::string saved_key;
+                if (resets) {
+                    set_up();
+                    finish_recovery_offer_phone(Stay(*core));
+                    saved_key = recovery_key_view(*core).value().key.reveal();
+                }
+                service->answer("PUT /app/e2e/me", [&](const HttpRequest& request) {
+                    return writes->take_one() && !refused ? take_publication(request)
+                                                          : HttpAnswer{.status = 409};
+                });
+                writes->allow(allowed);
+                resets ? (void)reset_e2e_keys(*core) : (void)set_up();
+                finished = writes->take_one();
+                ASSERT_TRUE(finished || allowed < 20);
+
+                start();
+                writes->allow(1000);
+                auto status = setup_e2e_keys(*core);
+                ASSERT_EQ(status.state, "ready");
+                EXPECT_TRUE(shown_key_opens_the_backup());
+                EXPECT_TRUE(status.recoveryPending || recovery_key_view(*core)->key.reveal() == saved_key);
+                EXPECT_FALSE(core->store->kv_get("e2e.unconfirmed"));
+            }
+}
+
 class PeersTest : public E2eTest {
 protected:
     FakeKeys people{*service};
@@ -188,6 +261,31 @@ TEST_F(PeersTest, ChangedKeysCountOnlyOnceTheyAreAccepted)
     EXPECT_EQ(
         open_one_message(*core, {.with = "kora", .body = direct_text(*kora, *me, {.t = "from before"})}).body,
         "from before");
+}
+
+TEST_F(PeersTest, OnlyTheKeysThatWereShownAreAccepted)
+{
+    ASSERT_TRUE(require_friend_keys(*core, "kora"));
+    people.add("kora");
+    peer_e2e_status(*core, "kora");
+    people.add("kora");
+    for (int click = 0; click < 2; ++click)
+        EXPECT_FALSE(trust_peer(*core, "kora", Trust::AcceptNew));
+    EXPECT_EQ(peer_e2e_status(*core, "kora").state, "changed");
+    EXPECT_TRUE(trust_peer(*core, "kora", Trust::AcceptNew));
+}
+
+TEST_F(PeersTest, WithholdingAVerifiedFriendsKeysLetsNoForgedSignalPass)
+{
+    ASSERT_TRUE(trust_peer(*core, "kora", Trust::Verified));
+    OwnIdentity forger{"kora", generate_e2e_identity(1).value(), kora->user_id};
+    auto offer_by = [&](const OwnIdentity& signer) {
+        return sign_voice_signal(signer, accepted_keys(*me), "channel", "offer", "sdp");
+    };
+    publish({});
+    auto signer = fetch_signer_keys(*core, "kora", KeyLookup::Fresh).value();
+    for (auto [text, passes] : {std::pair(offer_by(*kora), true), {offer_by(forger), false}, {"sdp", false}})
+        EXPECT_EQ(open_voice_signal(me.get(), &signer, "channel", "offer", text).has_value(), passes) << text;
 }
 
 TEST_F(PeersTest, ANameThatPassedToAnotherAccountIsAChangeAndInheritsNoKeys)

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "api/client.h"
+#include "api/lists.h"
 #include "base/text.h"
 #include "e2e/formats/fields.h"
 #include "store/store.h"
@@ -35,10 +35,10 @@ std::optional<UserId> load_peer_user_id(Store& store, std::string_view username)
     return user_id && user_id->size() == user_id_size ? user_id : std::nullopt;
 }
 
-void save_peer(Store& store, const PeerKeys& peer, const PeerPin& pin)
+Result<> save_peer(Store& store, const PeerKeys& peer, const PeerPin& pin)
 {
-    (void)store.kv_set(pin_row(peer.user_id), to_json(pin));
-    (void)store.kv_set(name_row(peer.username), hex_lower(peer.user_id));
+    TRY(store.kv_set(pin_row(peer.user_id), to_json(pin)));
+    return store.kv_set(name_row(peer.username), hex_lower(peer.user_id));
 }
 
 // Holds published keys against the pin; those of a stranger become the pin.
@@ -53,7 +53,7 @@ PeerKeys match_pinned_identity(Store& store, std::string username, const Verifie
     peer.changed = peer.pin_owner != peer.user_id || (pin && !pin_holds(*pin, peer.published));
     peer.pin = pin.value_or(peer.changed ? PeerPin() : pin_entry_for(peer.published));
     if (!peer.changed && (!pin || !known_as))
-        save_peer(store, peer, peer.pin);
+        (void)save_peer(store, peer, peer.pin);
     return peer;
 }
 
@@ -61,7 +61,8 @@ PeerKeys match_pinned_identity(Store& store, std::string username, const Verifie
 Result<> ask_for_keys(const Stay& stay, const std::vector<std::string>& names, KeysByName& found)
 {
     auto& core = stay.core;
-    auto answer = TRY(core.api->fetch<PublishedKeys>(
+    auto answer = TRY(fetch_readable<PublishedKeys>(
+        *core.api,
         {.method = "POST", .path = "/app/e2e/keys", .body = {{"usernames", names}}, .keep_session = true}));
     std::multimap<std::string, const E2eIdentity*> records;
     for (const auto& record : answer.keys)
@@ -139,6 +140,20 @@ std::optional<PeerKeys> fetch_peer_keys(Core& core, std::string_view username, K
     return std::move(found.begin()->second);
 }
 
+std::optional<PeerKeys> fetch_signer_keys(Core& core, std::string_view username, KeyLookup lookup)
+{
+    if (auto peer = fetch_peer_keys(core, username, lookup))
+        return peer;
+    auto user_id = load_peer_user_id(*core.store, username);
+    auto pin = user_id ? load_peer_pin(*core.store, *user_id) : std::nullopt;
+    if (!pin || !pin->verified)
+        return std::nullopt;
+    return PeerKeys{.username = std::string(username),
+                    .pin = *std::move(pin),
+                    .user_id = *user_id,
+                    .pin_owner = *user_id};
+}
+
 Result<PeerKeys> require_friend_keys(Core& core, std::string_view username)
 {
     auto peer = TRY(
@@ -154,6 +169,7 @@ Result<PeerKeys> require_friend_keys(Core& core, std::string_view username)
 
 PeerSafety peer_e2e_status(Core& core, std::string_view username)
 {
+    Stay stay(core);
     auto identity = loaded_e2e_identity(core);
     auto peer = fetch_peer_keys(core, username, KeyLookup::Fresh);
     if (!identity || !peer)
@@ -163,9 +179,10 @@ PeerSafety peer_e2e_status(Core& core, std::string_view username)
         published{peer->user_id, peer->published};
     auto pinned = decode_key_pair(*peer);
     auto accepted = safety_number(own, pinned ? VerifiedIdentity{peer->pin_owner, *pinned} : published);
-    if (peer->changed)
-        return {"changed", false, accepted, safety_number(own, published)};
-    return {"ok", peer->pin.verified, accepted};
+    if (!peer->changed)
+        return {"ok", peer->pin.verified, accepted};
+    (void)stay.keep([&](HeldKeys& held) { held.shown[to_lower(username)] = peer->published; });
+    return {"changed", false, accepted, safety_number(own, published)};
 }
 
 Result<> trust_peer(Core& core, std::string_view username, Trust trust)
@@ -174,7 +191,14 @@ Result<> trust_peer(Core& core, std::string_view username, Trust trust)
     auto peer = TRY(fresh_keys_of(stay, username, "That person has no encryption keys."));
     if (peer.changed && trust != Trust::AcceptNew)
         return said("Accept the new keys first.");
-    return stay.keep([&](HeldKeys& held) {
+    // The service must not slip in other keys between the comparing and the click.
+    auto name = to_lower(username);
+    if (auto held = core.e2e->held.lock();
+        peer.changed && held->shown.contains(name) && held->shown[name] != peer.published)
+        return said("Their keys have changed once more. Compare the new safety number first.");
+
+    Result<> saved;
+    TRY(stay.keep([&](HeldKeys& held) {
         auto pin = peer.pin;
         // The keys of the name's former owner must not go on counting as this person's.
         if (peer.pin_owner != peer.user_id)
@@ -182,9 +206,11 @@ Result<> trust_peer(Core& core, std::string_view username, Trust trust)
         if (peer.changed)
             pin = accept_new_identity(std::move(pin), peer.published);
         pin.verified = trust == Trust::Verified;
-        save_peer(*core.store, peer, pin);
-        held.peers.erase(to_lower(username));
-    });
+        saved = save_peer(*core.store, peer, pin);
+        held.peers.erase(name);
+        held.shown.erase(name);
+    }));
+    return saved;
 }
 
 std::optional<ExpectedAuthor> expected_author(const OwnIdentity& own, const KeysByName& fetched,
