@@ -69,9 +69,10 @@ const NUMBER = "048213 99107 35520 71864 20093 58241 66170 43985 12706 87352 904
 const trusted = new Map<string, boolean>();
 
 function safetyOf(username: string): PeerSafety {
-    const changed = username === "theo" && !trusted.has(username);
-    const newSafetyNumber = changed ? [...NUMBER].reverse().join("") : "";
-    return { state: changed ? "changed" : "ok", verified: trusted.get(username) ?? false, safetyNumber: NUMBER, newSafetyNumber };
+    const number = username === "theo" ? [...NUMBER].reverse().join("") : NUMBER;
+    if (username === "theo" && !trusted.has(username))
+        return { state: "changed", verified: false, safetyNumber: NUMBER, newSafetyNumber: number };
+    return { state: "ok", verified: trusted.get(username) ?? false, safetyNumber: number, newSafetyNumber: "" };
 }
 
 export const answers: DemoAnswers = {
@@ -116,8 +117,8 @@ export const answers: DemoAnswers = {
         color: "#d98a3a",
     }),
     e2e_peer: ({ username }) => safetyOf(username),
-    e2e_peer_trust({ username, verified }) {
-        trusted.set(username, verified);
+    e2e_peer_trust({ username, verified, acceptNew }) {
+        trusted.set(username, verified && !acceptNew);
         return safetyOf(username);
     },
 };

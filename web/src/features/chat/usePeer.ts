@@ -50,7 +50,16 @@ export function useKeys(username: string, changed: () => void) {
     }
 
     async function trust(verified: boolean, acceptNew: boolean) {
-        take(await invoke("e2e_peer_trust", { username, verified, acceptNew }));
+        const compared = safety.value?.newSafetyNumber;
+        try {
+            take(await invoke("e2e_peer_trust", { username, verified, acceptNew }));
+            // Keys are accepted unverified: verifying them is a step of its own.
+            if (verified && acceptNew && safety.value?.safetyNumber === compared)
+                take(await invoke("e2e_peer_trust", { username, verified, acceptNew: false }));
+        } catch (failure) {
+            await read(); // They may be other keys by now.
+            throw failure;
+        }
     }
 
     listenWhileShown("e2e:changed", read);
