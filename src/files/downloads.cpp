@@ -18,6 +18,9 @@ constexpr std::string_view could_run[] = {
     "exe", "msi", "msix",   "appx", "bat", "cmd", "com", "scr",         "ps1",      "psm1", "vbs", "vbe",
     "js",  "jse", "wsf",    "wsh",  "lnk", "url", "dll", "sys",         "jar",      "hta",  "reg", "pif",
     "cpl", "msc", "gadget", "inf",  "chm", "iso", "vhd", "application", "workflow", "scf",  "ink"};
+// What a Linux desktop offers to start or install at a double click.
+constexpr std::string_view could_run_here[] = {"desktop", "sh",  "run",     "appimage",
+                                               "deb",     "rpm", "flatpak", "snap"};
 
 // Names of devices on Windows, whatever follows their dot.
 bool is_device(std::string_view stem)
@@ -60,7 +63,7 @@ std::optional<FileName> harmless(std::string_view name)
         return std::nullopt;
     auto extension = ascii_lower(clean.substr(dot + 1));
     if (extension.empty() || extension.size() > 8 || !std::ranges::all_of(extension, is_ascii_alphanumeric) ||
-        std::ranges::find(could_run, extension) != std::end(could_run))
+        std::ranges::count(could_run, extension) || std::ranges::count(could_run_here, extension))
         return std::nullopt;
     auto stem = trim(first_chars(without_end(clean.substr(0, dot), ". "), 100));
     // A name holds 255 bytes at most: beside the stem a number, which may be a UUID, and the extension.

@@ -38,8 +38,9 @@ TEST(Downloads, NamesBecomeHarmless)
         EXPECT_EQ(read_file(*saved), name);
         EXPECT_EQ(std::filesystem::status(*saved).permissions(), std::filesystem::perms(0600));
     }
-    for (auto name : {"a.exe", "a.EXE", "a.scr", "installer.msix", ".gitignore", "README", "name.",
-                      "data.abcdefghi", "x.tx t", "photo.jpé", "   .txt", "dir.txt/", ""})
+    for (auto name :
+         {"a.exe", "a.EXE", "a.scr", "photo.png.desktop", "a.AppImage", "installer.msix", ".gitignore",
+          "README", "name.", "data.abcdefghi", "x.tx t", "photo.jpé", "   .txt", "dir.txt/", ""})
         EXPECT_EQ(save_to_downloads(folders, name, "", "").error().text(), "unsafe") << name;
 }
 
