@@ -1,5 +1,6 @@
 // What happens to the vault without being asked for.
 #include "api/client.h"
+#include "modules/modules.h"
 #include "vault/phone_copy.h"
 #include "vault/vault.h"
 #include "windows/windows.h"
@@ -61,6 +62,13 @@ void make_vault(Core& core)
     core.windows->happened.listen([&core](const WindowEvent& event) {
         if (event.kind == WindowEvent::Kind::Destroyed && event.label == "main")
             core.vault->lock();
+    });
+    // Without its add-on no command could lock it any more.
+    core.modules->changed.listen([&core](std::string_view id) {
+        if (id != "vault" || core.modules->is_installed(id))
+            return;
+        core.vault->lock();
+        core.emit_changed("vault:locked");
     });
 }
 

@@ -50,6 +50,14 @@ TEST_F(UpkeepTest, TellsThePageThatAnIdleVaultWasLocked)
     EXPECT_EQ(shell.count("vault:locked"), 1u);
 }
 
+TEST_F(UpkeepTest, LocksTheVaultWhenItsAddOnIsRemovedButNotWhenItIsUpdated)
+{
+    ASSERT_TRUE(core.modules->keep("vault", {.version = "2"}, "{}"));
+    EXPECT_TRUE(vault->status().unlocked);
+    ASSERT_TRUE(core.modules->remove("vault"));
+    EXPECT_FALSE(vault->status().unlocked);
+}
+
 TEST_F(UpkeepTest, KeepsThePhonesCopyOfTheVaultInLine)
 {
     pass(Seconds(3));
