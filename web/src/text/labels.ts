@@ -38,11 +38,11 @@ export function count(number: number, one: string, many = `${one}s`) {
     return `${number.toLocaleString()} ${number === 1 ? one : many}`;
 }
 
-/** "640 KB", "4.2 MB", "18 MB". */
+/** "640 KB", "4.2 MB", "18 MB", "1.4 GB". */
 export function fileSize(bytes: number) {
     if (bytes < 1_000_000) return `${Math.max(1, Math.round(bytes / 1000))} KB`;
-    const megabytes = bytes / 1_000_000;
-    return `${megabytes < 10 ? megabytes.toFixed(1) : Math.round(megabytes)} MB`;
+    const [amount, unit] = bytes < 999_500_000 ? [bytes / 1e6, "MB"] : [bytes / 1e9, "GB"];
+    return `${amount < 10 ? amount.toFixed(1) : Math.round(amount)} ${unit}`;
 }
 
 /** The first letters of a name's first two words. */

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { playtime, sessionAge, shortDuration, timeAgo, tinyDuration } from "./durations";
-import { halfRating, nameKey } from "./labels";
+import { fileSize, halfRating, nameKey } from "./labels";
 import { coverUrl, scoreColour, siteUrl } from "./pictures";
 import { fnv1a, seededRandom } from "./random";
 
@@ -16,6 +16,10 @@ it.each([
     [6030, "100 h", "101 h", "100h"],
 ])("%s minutes read as %s, %s and %s", (minutes, ...texts) => {
     expect([playtime(minutes), shortDuration(minutes), tinyDuration(minutes)]).toEqual(texts);
+});
+
+it("sizes take the unit that keeps them short", () => {
+    expect([1, 4_240_000, 999_400_000, 999_600_000, 45e9].map(fileSize)).toEqual(["1 KB", "4.2 MB", "999 MB", "1.0 GB", "45 GB"]);
 });
 
 describe("ages", () => {
