@@ -1,6 +1,7 @@
 #include "base/json.h"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include <fmt/format.h>
@@ -135,6 +136,18 @@ std::expected<Json, JsonError> parse(std::string_view text)
     return std::unexpected(builder.error(text));
 }
 
+// Nothing in it needs an escape or a second look, as in every key and most values.
+bool is_plain_ascii(std::string_view text)
+{
+    static constexpr auto is_plain = [] {
+        std::array<bool, 256> plain{};
+        for (std::size_t byte = 0x20; byte < 0x80; ++byte)
+            plain[byte] = byte != '"' && byte != '\\';
+        return plain;
+    }();
+    return std::ranges::all_of(text, [](unsigned char byte) { return is_plain[byte]; });
+}
+
 // ---- Finding a place again in a text that was parsed before ----
 
 std::size_t skip_space(std::string_view text, std::size_t position)
@@ -229,6 +242,12 @@ std::string write_json(const json& value)
 
 void append_json_string(std::string& out, std::string_view text)
 {
+    if (is_plain_ascii(text)) [[likely]] {
+        out += '"';
+        out += text;
+        out += '"';
+        return;
+    }
     if (!is_utf8(text)) [[unlikely]]
         return append_json_string(out, utf8_lossy(text));
     constexpr std::string_view digits = "0123456789abcdef";

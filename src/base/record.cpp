@@ -9,6 +9,8 @@ namespace pexlo {
 
 namespace {
 
+constexpr std::size_t usual_size = 500; // of a record's text, in bytes
+
 std::string_view kind_of(const ParsedJson& value)
 {
     switch (value.type()) {
@@ -94,6 +96,8 @@ bool read_array_form(Reading& reading, const ParsedJson& from, void* record, con
 
 void JsonWriter::begin(char bracket)
 {
+    if (out_.empty())
+        out_.reserve(usual_size);
     out_ += bracket;
     ++depth_;
     first_ = true;
@@ -112,7 +116,9 @@ void JsonWriter::key(std::string_view name)
 {
     separate();
     text(name);
-    out_ += indented_ ? ": " : ":";
+    out_ += ':';
+    if (indented_)
+        out_ += ' ';
 }
 
 void JsonWriter::separate()
@@ -147,12 +153,14 @@ void JsonWriter::number(double value)
 
 void JsonWriter::integer(std::int64_t value)
 {
-    fmt::format_to(std::back_inserter(out_), "{}", value);
+    fmt::format_int digits(value);
+    out_.append(digits.data(), digits.size());
 }
 
 void JsonWriter::integer(std::uint64_t value)
 {
-    fmt::format_to(std::back_inserter(out_), "{}", value);
+    fmt::format_int digits(value);
+    out_.append(digits.data(), digits.size());
 }
 
 bool Reading::wrong_kind(const ParsedJson& found, std::string_view expected)

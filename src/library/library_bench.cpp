@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include "api/fake/fake_http.h"
+#include "base/yardstick.h"
 #include "core/app_state.h"
 #include "library/launchers/test_pc.h"
 #include "library/library.h"
@@ -124,6 +125,13 @@ struct FullLibrary {
         });
     }
 
+    std::string answer()
+    {
+        return commands.find("library_local")
+            ->run({"library_local", core, nullptr, ParsedJson::object()})
+            .value();
+    }
+
     FakeSystem system;
     FakeShell shell;
     Core core{shell, system.platform(), std::make_shared<SystemClock>(), "1", system.folders->data()};
@@ -133,24 +141,12 @@ struct FullLibrary {
 void answer_library(benchmark::State& state)
 {
     FullLibrary library;
-    auto arguments = parse_json("{}").value();
-    const auto* command = library.commands.find("library_local");
-    std::size_t size = 0;
-    for (auto _ : state)
-        size = command->run({"library_local", library.core, nullptr, arguments}).value().size();
-    if (size < stored_games * 100)
-        state.SkipWithError("games are missing");
-    state.SetLabel("limit 30 ms");
-}
-BENCHMARK(answer_library)
-    ->Name("library of 5,000 games with 100,000 sessions")
-    ->Unit(benchmark::kMillisecond);
-
-void read_rows(benchmark::State& state)
-{
-    FullLibrary library;
+    auto answer = [&] {
+        if (library.answer().size() < stored_games * 100)
+            state.SkipWithError("games are missing");
+    };
     auto database = Database::open(library.core.data_folder / "pexlo.db").value();
-    for (auto _ : state) {
+    auto read_rows = [&] {
         auto rows =
             database.all("SELECT key, source, external_id, name, installed, minutes, last_played_at, "
                          "prompt_state, card, looked_at, found_outside, earlier_minutes, art_url FROM games "
@@ -161,9 +157,27 @@ void read_rows(benchmark::State& state)
                              return key;
                          });
         benchmark::DoNotOptimize(rows);
+    };
+    measure_beside(state, answer, 15, "its plain SQL", read_rows);
+}
+BENCHMARK(answer_library)
+    ->Name("library of 5,000 games with 100,000 sessions")
+    ->Iterations(100)
+    ->Unit(benchmark::kMillisecond);
+
+// No card has been read yet.
+void answer_library_first(benchmark::State& state)
+{
+    FullLibrary library;
+    for (auto _ : state) {
+        library.core.store = Store::open(library.core.data_folder / "pexlo.db").value();
+        benchmark::DoNotOptimize(library.answer());
     }
 }
-BENCHMARK(read_rows)->Name("  of it the plain SQL")->Unit(benchmark::kMillisecond);
+BENCHMARK(answer_library_first)
+    ->Name("  the first time after a start")
+    ->Iterations(10)
+    ->Unit(benchmark::kMillisecond);
 
 }
 

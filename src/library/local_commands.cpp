@@ -1,5 +1,6 @@
 // Commands about the games of this PC.
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "base/argument.h"
@@ -46,16 +47,35 @@ LibraryGame library_game(LocalGame game, const std::map<std::string, SteamPlay>&
             .earlierMinutes = game.earlier_minutes};
 }
 
-Result<std::vector<LibraryGame>> library_local(Core& core)
+// A list of LibraryGame, written while it is read: with thousands of games, fresh memory for lists of them
+// costs more than all the rest.
+struct WrittenLibrary {
+    std::string text;
+};
+
+Answer answer_with(Result<WrittenLibrary>&& library)
 {
-    auto games = TRY(core.store->library_games());
-    core.library->games_added.emit();
+    if (!library)
+        return std::unexpected(to_json(library.error().text()));
+    return std::move(library->text);
+}
+
+Result<WrittenLibrary> library_local(Core& core)
+{
     auto steam = read_steam_local_config(core.system);
-    std::vector<LibraryGame> list;
-    list.reserve(games.size());
-    for (auto& game : games)
-        list.push_back(library_game(std::move(game), steam));
-    return list;
+    // Room for as much as last time, and a little: a text that grows goes through four times its size.
+    static std::atomic<std::size_t> last_size = 0;
+    std::string text = "[";
+    text.reserve(last_size + last_size / 16);
+    TRY(core.store->visit_library([&](LocalGame&& game) {
+        if (text.size() > 1)
+            text += ',';
+        text += to_json(library_game(std::move(game), steam));
+    }));
+    text += ']';
+    last_size = text.size();
+    core.library->games_added.emit();
+    return WrittenLibrary{std::move(text)};
 }
 
 Result<> game_forget(Core& core, std::string key)

@@ -119,20 +119,29 @@ public:
         return statement.run(values...);
     }
 
+    // Shows every row to `read`.
+    template <class Read, class... Values>
+    Result<> each(std::string_view sql, Read read, const Values&... values)
+    {
+        auto statement = TRY(prepare(sql));
+        statement.start(values...);
+        while (TRY(statement.step())) {
+            auto row = statement.row();
+            read(row);
+            if (row.failed())
+                return wrong_column();
+        }
+        return {};
+    }
+
     // Every row, as `read` makes it from a Row.
     template <class Read, class... Values>
     auto all(std::string_view sql, Read read, const Values&... values)
         -> Result<std::vector<std::invoke_result_t<Read, Row&>>>
     {
-        auto statement = TRY(prepare(sql));
-        statement.start(values...);
         std::vector<std::invoke_result_t<Read, Row&>> rows;
-        while (TRY(statement.step())) {
-            auto row = statement.row();
-            rows.push_back(read(row));
-            if (row.failed())
-                return wrong_column();
-        }
+        TRY(each(
+            sql, [&](Row& row) { rows.push_back(read(row)); }, values...));
         return rows;
     }
 

@@ -2,6 +2,7 @@
 // database. Every operation is whole in itself and may be called from any thread. Times are unix seconds.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -70,6 +71,9 @@ public:
 
     // The library: what is installed, owned or was played, without what the user said is no game.
     Result<std::vector<LocalGame>> library_games();
+    // The same one by one, without the memory for all of them. `visit` must not use the store.
+    using GameVisit = std::function<void(LocalGame&&)>;
+    Result<> visit_library(const GameVisit& visit);
     // The next two find games that are none as well.
     Result<std::optional<LocalGame>> game(std::string_view key);
     Result<std::vector<LocalGame>> games_by_slug(std::string_view slug);
@@ -120,11 +124,14 @@ public:
 
 private:
     template <class... Values>
+    Result<> visit_games(const GameVisit& visit, std::string_view condition, const Values&... values);
+    template <class... Values>
     Result<std::vector<LocalGame>> find_games(std::string_view condition, const Values&... values);
+    std::optional<GameCard> card_from(std::string text); // only while the database is held
 
     Guarded<Database> database_;
     // By its text: reading them anew would take most of the time of showing a large library.
-    Guarded<std::unordered_map<std::string, std::optional<GameCard>>> read_cards_;
+    std::unordered_map<std::string, std::optional<GameCard>> read_cards_;
 };
 
 Result<> make_store(Core& core); // opens the database; a failure ends the start

@@ -14,22 +14,16 @@ constexpr std::size_t most_read_cards = 20'000;
 
 constexpr std::string_view in_library = "(installed = 1 OR minutes > 0 OR owned = 1) AND ignored = 0";
 
-struct GameRow {
-    LocalGame game;
-    std::optional<std::string> card;
-};
-
-GameRow read_game_row(Row& row)
+// Gives the text of its card.
+std::optional<std::string> read_game_row(Row& row, LocalGame& game)
 {
-    GameRow read;
-    auto& game = read.game;
     std::string source, name;
+    std::optional<std::string> card;
     row.into(game.key, source, game.external_id, name, game.installed, game.minutes, game.last_played_at,
-             game.prompt_state, read.card, game.looked_at, game.found_outside, game.earlier_minutes,
-             game.art_url);
+             game.prompt_state, card, game.looked_at, game.found_outside, game.earlier_minutes, game.art_url);
     game.source = stored_source(source);
     game.name = display_name_for(game.source, game.external_id, name);
-    return read;
+    return card;
 }
 
 std::string read_text(Row& row)
@@ -42,29 +36,43 @@ std::string read_text(Row& row)
 }
 
 template <class... Values>
-Result<std::vector<LocalGame>> Store::find_games(std::string_view condition, const Values&... values)
+Result<> Store::visit_games(const GameVisit& visit, std::string_view condition, const Values&... values)
 {
     auto sql =
         "SELECT key, source, external_id, name, installed, minutes, last_played_at, prompt_state, card, "
         "looked_at, found_outside, earlier_minutes, art_url FROM games WHERE " +
         std::string(condition);
-    auto rows = TRY(database_.lock()->all(sql, read_game_row, values...));
+    auto read = [&](Row& row) {
+        LocalGame game;
+        if (auto text = read_game_row(row, game))
+            game.card = card_from(*std::move(text));
+        visit(std::move(game));
+    };
+    return database_.lock()->each(sql, read, values...);
+}
+
+template <class... Values>
+Result<std::vector<LocalGame>> Store::find_games(std::string_view condition, const Values&... values)
+{
     std::vector<LocalGame> games;
-    games.reserve(rows.size());
-    auto cards = read_cards_.lock();
-    if (cards->size() > most_read_cards)
-        cards->clear();
-    for (auto& row : rows) {
-        if (row.card) {
-            auto [known, is_new] = cards->try_emplace(*std::move(row.card));
-            if (is_new)
-                if (auto card = from_json<GameCard>(known->first))
-                    known->second = *std::move(card);
-            row.game.card = known->second;
-        }
-        games.push_back(std::move(row.game));
-    }
+    TRY(visit_games([&](LocalGame&& game) { games.push_back(std::move(game)); }, condition, values...));
     return games;
+}
+
+std::optional<GameCard> Store::card_from(std::string text)
+{
+    if (read_cards_.size() > most_read_cards)
+        read_cards_.clear();
+    auto [known, is_new] = read_cards_.try_emplace(std::move(text));
+    if (is_new)
+        if (auto card = from_json<GameCard>(known->first))
+            known->second = *std::move(card);
+    return known->second;
+}
+
+Result<> Store::visit_library(const GameVisit& visit)
+{
+    return visit_games(visit, in_library);
 }
 
 Result<std::vector<LocalGame>> Store::library_games()
