@@ -13,6 +13,11 @@ namespace {
 
 constexpr std::size_t largest_manifest = 4u << 20;
 
+bool is_manifest(std::string_view name)
+{
+    return equal_ignoring_ascii_case(file_extension(name), "item");
+}
+
 // Tools, engines and additions to other games have manifests of the same kind.
 bool is_no_game(const json& manifest)
 {
@@ -61,13 +66,10 @@ std::vector<ScannedGame> scan_epic_manifests(const Platform& system)
 {
     std::vector<ScannedGame> games;
     auto folder = join(program_data_dir, "Epic\\EpicGamesLauncher\\Data\\Manifests");
-    for (const auto& name : names_in(*system.drives, folder)) {
-        if (!equal_ignoring_ascii_case(file_extension(name), "item"))
-            continue;
-        if (auto text = read_file(*system.drives, join(folder, name), largest_manifest))
-            if (auto game = read_epic_manifest_item(*text))
-                games.push_back(std::move(*game));
-    }
+    read_files_in(system, folder, is_manifest, largest_manifest, [&](std::string_view text) {
+        if (auto game = read_epic_manifest_item(text))
+            games.push_back(std::move(*game));
+    });
     return games;
 }
 

@@ -2,6 +2,7 @@
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
+#include "base/yardstick.h"
 #include "library/launchers/scan.h"
 #include "library/launchers/test_pc.h"
 
@@ -12,12 +13,8 @@ namespace {
 constexpr int steam_games = 1200, epic_games = 400, gog_games = 400;
 
 // Steam's folder stands in the registry in small letters, as Steam itself writes it.
-TestPc& full_pc()
+void fill(TestPc& pc)
 {
-    static TestPc pc;
-    static bool is_new = true;
-    if (!std::exchange(is_new, false))
-        return pc;
     std::string steam = "C:\\Program Files (x86)\\Steam\\";
     pc.key("Software\\Valve\\Steam", {{"SteamPath", "c:/program files (x86)/steam"}}, "user.reg");
     pc.file(steam + "steamapps\\libraryfolders.vdf",
@@ -50,33 +47,27 @@ TestPc& full_pc()
                {{"gameName", fmt::format("Game {}", i)}, {"path", path}, {"exe", path + "\\Game.exe"}});
         pc.folder(path);
     }
-    return pc;
 }
 
 void scan(benchmark::State& state)
 {
-    auto& pc = full_pc();
-    std::size_t found = 0;
-    for (auto _ : state)
-        found = scan_installed_games(pc.system).size();
-    if (found != steam_games + epic_games + gog_games)
-        state.SkipWithError("the scan missed games");
-    state.SetLabel("limit 150 ms");
-}
-BENCHMARK(scan)->Name("scan of 2,000 installed games")->Unit(benchmark::kMillisecond);
-
-void read_files(benchmark::State& state)
-{
-    auto& pc = full_pc();
+    TestPc pc;
+    fill(pc);
+    auto find_games = [&] {
+        if (scan_installed_games(pc.system).size() != steam_games + epic_games + gog_games)
+            state.SkipWithError("the scan missed games");
+    };
     std::vector<Path> files;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(pc.root()))
         if (entry.is_regular_file())
             files.push_back(entry.path());
-    for (auto _ : state)
+    auto read_files = [&] {
         for (const auto& file : files)
             benchmark::DoNotOptimize(read_file(file));
+    };
+    measure_beside(state, find_games, 4, "merely reading the files", read_files);
 }
-BENCHMARK(read_files)->Name("  of it the mere reading of the files")->Unit(benchmark::kMillisecond);
+BENCHMARK(scan)->Name("scan of 2,000 installed games")->Iterations(30)->Unit(benchmark::kMillisecond);
 
 }
 

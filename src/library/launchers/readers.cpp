@@ -1,6 +1,8 @@
 #include "library/launchers/readers.h"
 
+#include "base/files.h"
 #include "base/text.h"
+#include "platform/drives.h"
 
 namespace pexlo {
 
@@ -32,6 +34,23 @@ std::optional<std::string> SoftwareKey::text(std::string_view value) const
     auto text = registry_->text(Registry::Root::LocalMachine, path_, value);
     auto trimmed = text ? trim(*text) : std::string_view();
     return trimmed.empty() ? std::nullopt : std::optional(std::string(trimmed));
+}
+
+void read_files_in(const Platform& system, std::string_view folder, bool (*is_wanted)(std::string_view name),
+                   std::size_t limit, const std::function<void(std::string_view content)>& visit)
+{
+    // Found once: finding a file by its Windows path costs as much as reading it.
+    auto native = system.drives->to_native(folder);
+    std::error_code error;
+    if (!native)
+        return;
+    for (std::filesystem::directory_iterator entry(*native, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::string_view path = entry->path().native();
+        if (is_wanted(path.substr(path.rfind('/') + 1)))
+            if (auto content = read_file(entry->path(), limit))
+                visit(*content);
+    }
 }
 
 PcPath tidy_folder(std::string_view text)

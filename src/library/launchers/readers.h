@@ -2,6 +2,7 @@
 // to tell: steam.h.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -50,6 +51,10 @@ private:
 
 // Where launchers keep what all users of the PC share.
 inline constexpr std::string_view program_data_dir = "C:\\ProgramData";
+
+// Shows the content of each file of a folder whose name is wanted and that is no larger than the limit.
+void read_files_in(const Platform& system, std::string_view folder, bool (*is_wanted)(std::string_view name),
+                   std::size_t limit, const std::function<void(std::string_view content)>& visit);
 
 // A folder as launchers write it, without white space around it and slashes behind it.
 PcPath tidy_folder(std::string_view text);

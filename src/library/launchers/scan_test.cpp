@@ -116,6 +116,21 @@ TEST_F(ScanTest, ReadsASteamThatRunsWithoutWine)
     EXPECT_EQ(scan_installed_games(pc.system).at(0).install_dir, "D:\\Moved");
 }
 
+TEST_F(ScanTest, NamesAFolderAsItsProcessesWill)
+{
+    auto folder_found = [&] { return scan_installed_games(pc.system).at(0).install_dir; };
+    epic_game("Game", "");
+    EXPECT_EQ(folder_found(), "C:\\Epic\\Game");
+
+    std::filesystem::rename(pc.root() / "drive_c/Epic", pc.root() / "drive_d/Moved");
+    std::filesystem::create_directory_symlink("../drive_d/Moved", pc.root() / "drive_c/Epic");
+    EXPECT_EQ(folder_found(), "D:\\Moved\\Game");
+
+    std::filesystem::create_directory_symlink("../drive_d/Moved/Game", pc.root() / "dosdevices/e:");
+    std::filesystem::last_write_time(pc.root() / "dosdevices", {}); // the file system's clock is coarse
+    EXPECT_EQ(folder_found(), "E:\\");
+}
+
 TEST_F(ScanTest, TakesGamesAmongEpicsManifests)
 {
     epic_game("Game", R"(, "MainGameAppName": "Game", "AppCategories": ["public", "games"],

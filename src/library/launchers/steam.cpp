@@ -23,12 +23,6 @@ constexpr std::uint32_t fully_installed = 4;                 // among an app's s
 constexpr std::uint32_t tools[] = {228980, 250820, 1070560, 1391110, 1493710, 1628350, 2180100,
                                    431960, 629520, 1905180, 993090,  431730,  365670,  280680};
 
-std::optional<VdfValue> read_vdf(const Platform& system, const PcPath& path, std::size_t limit)
-{
-    auto text = read_file(*system.drives, path, limit);
-    return text ? parse_vdf(*text) : std::nullopt;
-}
-
 // Steam for Linux writes paths of its own kind.
 PcPath pc_path(const Platform& system, std::string_view written)
 {
@@ -69,10 +63,14 @@ std::vector<PcPath> library_folders(const Platform& system, const PcPath& steam)
     return folders;
 }
 
-std::optional<ScannedGame> read_manifest(const Platform& system, const PcPath& steamapps,
-                                         const std::string& file)
+bool is_manifest(std::string_view name)
 {
-    auto manifest = read_vdf(system, join(steamapps, file), largest_manifest);
+    return name.starts_with("appmanifest_") && name.ends_with(".acf");
+}
+
+std::optional<ScannedGame> read_manifest(std::string_view text, const PcPath& game_folders)
+{
+    auto manifest = parse_vdf(text);
     const auto* state = manifest ? find_entry(&*manifest, "AppState") : nullptr;
     auto id = number_entry<std::uint32_t>(state, "appid");
     auto name = trim(text_entry(state, "name").value_or(""));
@@ -83,7 +81,7 @@ std::optional<ScannedGame> read_manifest(const Platform& system, const PcPath& s
     auto external_id = std::to_string(*id);
     return ScannedGame{external_id,
                        display_name_for(GameSource::Steam, external_id, name),
-                       join(join(steamapps, "common"), folder),
+                       join(game_folders, folder),
                        {},
                        GameSource::Steam};
 }
@@ -141,7 +139,7 @@ Plays read_plays(const Platform& system, const PcPath& path)
         if (auto file = files->find(state->file); file != files->end() && file->second.first == *state)
             return file->second.second;
     }
-    auto config = read_vdf(system, path, largest_config);
+    auto config = parse_vdf(read_file(state->file, largest_config).value_or(""));
     auto plays = config ? plays_in(*config) : Plays();
     known.lock()->insert_or_assign(state->file, std::pair(*state, plays));
     return plays;
@@ -206,11 +204,11 @@ std::vector<ScannedGame> scan_steam(const Platform& system)
     std::vector<ScannedGame> games;
     auto steam = steam_install_dir(system);
     for (const auto& library : steam ? library_folders(system, *steam) : std::vector<PcPath>()) {
-        auto steamapps = join(library, "steamapps");
-        for (const auto& name : names_in(*system.drives, steamapps))
-            if (name.size() > 11 && name.starts_with("appmanifest_") && name.ends_with(".acf"))
-                if (auto game = read_manifest(system, steamapps, name))
-                    games.push_back(std::move(*game));
+        auto steamapps = join(library, "steamapps"), game_folders = join(steamapps, "common");
+        read_files_in(system, steamapps, is_manifest, largest_manifest, [&](std::string_view text) {
+            if (auto game = read_manifest(text, game_folders))
+                games.push_back(std::move(*game));
+        });
     }
     return games;
 }

@@ -55,8 +55,10 @@ private:
     {
         content.clear();
         for (;;) {
-            auto stop = text_.find_first_of("\"\\", position_);
-            if (stop == text_.npos)
+            auto stop = position_;
+            while (stop < text_.size() && text_[stop] != '"' && text_[stop] != '\\')
+                ++stop;
+            if (stop == text_.size())
                 return false;
             content.append(text_, position_, stop - position_);
             position_ = stop + 1;

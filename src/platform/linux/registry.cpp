@@ -45,7 +45,8 @@ std::string read_escaped(std::string_view& text, char end, char backslash)
     std::u16string units;
     std::string plain;
     auto flush = [&] {
-        plain += utf8_from_utf16(units);
+        if (!units.empty())
+            plain += utf8_from_utf16(units);
         units.clear();
     };
     while (!text.empty() && text.front() != end && text.front() != '\n') {
