@@ -152,9 +152,8 @@ Result<std::vector<OwnedRecord>> EpicSession::owned_records()
 
 bool is_catalogue_name(std::string_view text)
 {
-    return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, [](unsigned char c) {
-        return c < 128 && (std::isalnum(c) || c == '-' || c == '_');
-    });
+    return !text.empty() && text.size() <= 64 &&
+           std::ranges::all_of(text, [](char c) { return is_ascii_alphanumeric(c) || c == '-' || c == '_'; });
 }
 
 // What the launcher's own cache does not know. A lookup that fails costs only its games their names.

@@ -14,7 +14,6 @@
 #include "library/launchers/steam.h"
 #include "library/play/game_program.h"
 #include "library/play/play.h"
-#include "library/play/shop_build.h"
 #include "library/tracker_loop.h"
 #include "platform/drives.h"
 #include "store/store.h"

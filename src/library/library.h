@@ -10,6 +10,7 @@
 #include "core/commands.h"
 #include "library/epic_import.h"
 #include "library/play/play.h"
+#include "library/play/shop_build.h"
 #include "library/tracker.h"
 #include "records/device.h"
 
@@ -31,6 +32,8 @@ public:
     void scan_launchers(); // the same, and does not tell the page
 
     bool launcher_lists(std::string_view key); // as installed, at the last scan
+    // As the processes in it will name it: it may be a link by now, or its disk may have a letter.
+    PcPath as_named_now(const PcPath& stored_folder) const;
 
     // A game that no launcher lists. False when the user said that it is none.
     Result<bool> add_outside_game(const ScannedGame& game);
@@ -55,7 +58,6 @@ public:
 
 private:
     std::vector<ScannedGame> without_ignored(std::vector<ScannedGame> games) const;
-    PcPath as_named_now(const PcPath& stored_folder) const;
     bool is_ignored(const OutsideGame& found) const;
     void show(const std::optional<GameStarted>& game);
 

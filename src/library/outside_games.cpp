@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <set>
 #include <utility>
 
 #include "base/text.h"
 #include "library/containers.h"
 #include "library/game_names.h"
+#include "library/launchers/vdf.h"
 #include "platform/pc_files.h"
 #include "platform/program_file.h"
 
@@ -148,15 +148,8 @@ std::optional<std::uint32_t> steam_app_id(const Drives& drives, std::string_view
     auto text = read_small_text(drives, join(parent_folder(exe_path), "steam_appid.txt"));
     if (!text)
         text = read_small_text(drives, join(folder, "steam_appid.txt"));
-    if (!text)
-        return std::nullopt;
-    auto digits = trim(*text);
-    if (digits.starts_with('+'))
-        digits.remove_prefix(1);
-    std::uint32_t id = 0;
-    auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), id);
-    bool whole = error == std::errc() && end == digits.data() + digits.size();
-    return whole && id > 0 ? std::optional(id) : std::nullopt;
+    auto id = whole_number<std::uint32_t>(text.value_or(""));
+    return id > 0u ? id : std::nullopt;
 }
 
 std::string game_name(ProgramFile& program_file, std::string_view exe_path, std::string_view folder)

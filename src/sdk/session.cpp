@@ -5,7 +5,7 @@
 #include <pexlo.pb.h>
 
 #include "clips/clips.h"
-#include "library/play/shop_build.h"
+#include "library/library.h"
 #include "platform/language.h"
 #include "sdk/frames.h"
 

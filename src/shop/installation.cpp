@@ -6,7 +6,7 @@
 #include "base/folder.h"
 #include "base/text.h"
 #include "crypto/trusted_keys.h"
-#include "library/launchers/scan.h"
+#include "library/library.h"
 #include "platform/drives.h"
 #include "platform/processes.h"
 #include "shop/release.h"
@@ -47,10 +47,7 @@ Staging::Advance progress_of(Core& core, std::string app, const char* stage, std
 // Asks the system itself: the tracker needs a moment to notice a game.
 Result<> check_not_running(Core& core, const PcPath& folder)
 {
-    auto place = real_folder(*core.system.drives, folder);
-    if (!place)
-        return {};
-    auto inside = normalize_dir(*place);
+    auto inside = normalize_dir(core.library->as_named_now(folder));
     for (const auto& process : core.system.processes->list())
         if (auto path = core.system.processes->image_path(process.pid);
             path && normalize_dir(*path).starts_with(inside))

@@ -1,6 +1,6 @@
 #include "shop/ledger.h"
 
-#include "library/play/shop_build.h"
+#include "library/library.h"
 #include "shop/release.h"
 
 namespace pexlo {

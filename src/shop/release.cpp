@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/characters.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "crypto/crypto.h"
@@ -68,7 +69,7 @@ bool is_inner_path(std::string_view path)
     if (path.empty())
         return false;
     for (std::size_t position = 0; position < path.size();)
-        if (auto c = next_char(path, position); c < 0x20 || (c >= 0x7f && c < 0xa0) || c == '\\' || c == ':')
+        if (auto c = next_char(path, position); is_control(c) || c == '\\' || c == ':')
             return false;
     return std::ranges::none_of(split(path, '/'),
                                 [](auto part) { return part.empty() || part == "." || part == ".."; });

@@ -5,7 +5,6 @@
 #include "api/shop.h"
 #include "base/text.h"
 #include "library/library.h"
-#include "library/play/shop_build.h"
 #include "platform/dialogs.h"
 #include "platform/drives.h"
 #include "shop/installation.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/text.h"
 #include "platform/opener.h"
 #include "platform/processes.h"
 #include "platform/registry.h"
@@ -16,8 +17,7 @@ constexpr std::size_t longest_id = 120;
 bool is_plain_id(std::string_view id)
 {
     return !id.empty() && id.size() <= longest_id && std::ranges::all_of(id, [](char byte) {
-        return (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z') ||
-               byte == '-' || byte == '.' || byte == '_';
+        return is_ascii_alphanumeric(byte) || byte == '-' || byte == '.' || byte == '_';
     });
 }
 

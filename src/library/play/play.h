@@ -10,7 +10,7 @@ namespace pexlo {
 // Through the game's launcher where that takes requests, else by its own program.
 Result<> launch_game(Core& core, std::string_view key);
 
-// Asks the game's windows to close; one without windows, or any with `force`, is ended at once.
+// Asks the game's windows to close, or its processes to end where it has none. `force` does not ask.
 Result<> stop_game(Core& core, std::string_view key, bool force);
 
 void add_play_commands(Commands& commands); // play_game, stop_game
