@@ -20,7 +20,7 @@ public:
     virtual Path default_folder() const = 0;
     virtual std::optional<Path> existing_folder() const = 0; // that the menu's entry leads to
     virtual std::vector<Path> entry_folders() const = 0;     // where the entries below are written
-    virtual bool may_write(const Path& folder) const = 0;
+    virtual bool may_write(const Path& folder) const = 0;    // or make it, when it is missing
 
     // The running program, written beside and renamed: the old file or the new one is there, whole.
     virtual Result<> copy_program(const Path& to) = 0;

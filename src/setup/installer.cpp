@@ -49,6 +49,14 @@ MadeFolders noted_folders(const Path& folder)
     return noted;
 }
 
+Result<> write_marker(const Path& folder, const MadeFolders& made)
+{
+    std::string lines;
+    for (const auto& each : made)
+        lines += each + '\n';
+    return replace_file(folder / marker_name, lines);
+}
+
 void add_missing(MadeFolders& made, Path folder)
 {
     for (std::error_code error; folder.has_relative_path() && !fs::exists(folder, error) && !error;
@@ -72,28 +80,34 @@ Result<Path> checked_folder(const std::string& text)
     return folder.has_filename() ? folder : folder.parent_path();
 }
 
-// The copy comes first: when it fails, the version that is there has not been disturbed.
+// The program's file changes last, and before what runs is closed: after any failure the version that was
+// there is still there, and runs on.
 Result<Path> place_program(Installation& installation, const Path& folder, const ProgressSink& report)
 {
+    if (!installation.may_write(folder))
+        return said("That folder is protected, so Pexlo cannot be put there.");
     auto existing = installation.existing_folder();
-    MadeFolders made;
-    add_missing(made, folder);
-    auto program = installation.program_in(folder);
-    report({15, "Copying Pexlo"});
-    if (auto copied = installation.copy_program(program); !copied) {
-        remove_empty(made);
-        return std::unexpected(copied.error());
-    }
-
+    MadeFolders for_program;
+    add_missing(for_program, folder);
+    auto made = for_program;
     for (const auto& entries : installation.entry_folders())
         add_missing(made, entries);
     made.merge(noted_folders(folder));
     if (existing)
         made.merge(noted_folders(*existing));
-    std::string marker;
-    for (const auto& each : made)
-        marker += each + '\n';
-    TRY(replace_file(folder / marker_name, marker));
+
+    report({15, "Copying Pexlo"});
+    auto program = installation.program_in(folder);
+    bool had_marker = has_marker(folder);
+    auto placed = write_marker(folder, made);
+    if (placed)
+        placed = installation.copy_program(program);
+    if (!placed) {
+        if (std::error_code ignored; !had_marker)
+            fs::remove(folder / marker_name, ignored);
+        remove_empty(for_program);
+        return std::unexpected(placed.error());
+    }
 
     report({60, "Closing Pexlo"});
     installation.close_running(program);

@@ -200,9 +200,12 @@ TEST_F(Installing, AFullDiskLeavesTheOldVersionWhole)
     auto program = run_install(system, {}, "icon", ignore);
     ASSERT_TRUE(program);
     ASSERT_TRUE(replace_file(*program, "the old version"));
-    fs::create_symlink("/dev/full", Path(*program) += ".tmp");
-    EXPECT_THAT(run_update(system, "icon", ignore).error().message(), HasSubstr("disk is full"));
-    EXPECT_EQ(read_file(*program), "the old version");
+    for (const auto* last_straw : {"pexlo.tmp", ".installed.tmp"}) {
+        fs::create_symlink("/dev/full", program->parent_path() / last_straw);
+        EXPECT_THAT(run_update(system, "icon", ignore).error().message(), HasSubstr("disk is full"));
+        EXPECT_TRUE(read_file(*program) == "the old version") << last_straw;
+        EXPECT_TRUE(is_installed_copy(*program)) << last_straw;
+    }
 }
 
 TEST_F(Updating, OnlyAHigherVersionIsFetchedAndOnlyOnce)

@@ -27,6 +27,21 @@ std::string sentence_for(const Error& error)
     return "The update could not be fetched. Try again later.";
 }
 
+// What would stop the installer is said while this version still runs.
+Result<> check_place(const Installation& installation, const Path& update)
+{
+    auto folder = installation.existing_folder();
+    if (!folder)
+        return {};
+    if (!installation.may_write(*folder))
+        return said("The folder that Pexlo is installed in is protected, so it cannot be updated.");
+    std::error_code no_size, no_disk;
+    auto size = fs::file_size(update, no_size);
+    if (fs::space(*folder, no_disk).available < size && !no_size && !no_disk)
+        return said("The disk is full. Make some room and try again.");
+    return {};
+}
+
 }
 
 Updates::Updates(Core& core) : core_(core), folder_(core.data_folder / "updates")
@@ -84,9 +99,7 @@ Result<> Updates::install()
         show({UpdatePhase::Error, offer->version, {}, checked_at, holds.error().message()});
         return holds;
     }
-    const auto& installation = *core_.system.installation;
-    if (auto folder = installation.existing_folder(); folder && !installation.may_write(*folder))
-        return said("The folder that Pexlo is installed in is protected, so it cannot be updated.");
+    TRY(check_place(*core_.system.installation, file_of(*offer)));
     installer_.set(file_of(*offer));
     core_.shell.exit(0);
     return {};

@@ -94,7 +94,12 @@ public:
                 config_folder(home_), autostart_folder(home_)};
     }
 
-    bool may_write(const Path& folder) const override { return access(folder.c_str(), W_OK | X_OK) == 0; }
+    bool may_write(const Path& folder) const override
+    {
+        if (access(folder.c_str(), W_OK | X_OK) == 0)
+            return true;
+        return errno == ENOENT && folder.has_relative_path() && may_write(folder.parent_path());
+    }
 
     Result<> copy_program(const Path& to) override
     {
