@@ -8,6 +8,7 @@
 
 #include "api/download.h"
 #include "base/text.h"
+#include "clips/clip_folder.h"
 #include "clips/encoder/component.h"
 #include "clips/encoder/reports.h"
 #include "platform/video_tools.h"
@@ -96,7 +97,12 @@ Result<> Encoder::fetch_component()
                                          .stop = ending_.get_token()});
     if (!archive && archive.error() == rejected(404).error())
         return said(component.when_not_offered);
-    return unpack_component(component, tools.ffmpeg, TRY(archive), component_folder_);
+    TRY(unpack_component(component, tools.ffmpeg, TRY(archive), component_folder_));
+    // What it holds may only hand over to programs of the system, which need not be there.
+    if (run_tool(Tool::Ffmpeg, {"-version"}, {}))
+        return {};
+    discard(component_folder_);
+    return said(component.when_not_offered);
 }
 
 std::vector<EncoderKind> Encoder::usable()
