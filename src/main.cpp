@@ -25,6 +25,7 @@
 #include "setup/setup_run.h"
 #include "setup/updates.h"
 #include "shell/shell.h"
+#include "shell/tray_presence.h"
 #include "windows/commands.h"
 #include "windows/tray.h"
 #include "windows/windows.h"
@@ -164,6 +165,7 @@ Result<> Program::begin(Shell& shell)
         });
 
     refresh_tray(*core_);
+    tell_of_missing_tray(*core_, desktop_has_tray);
     (void)system_.autostart->set(core_->app->settings.copy().launchAtStartup);
     begin_features(*core_);
     system_.single_instance->listen([this, &shell](std::vector<std::string> arguments) {
@@ -209,21 +211,21 @@ void Program::end()
 // One window that installs, updates or removes; closing it ends the program.
 [[noreturn]] void run_setup(Platform system, const LaunchMode& mode, char* program)
 {
-    static const TemporaryFolder page_data; // goes when the process ends, after the engine
     std::unique_ptr<SetupRun> setup;
     Commands commands;
     add_window_commands(commands);
     add_setup_commands(commands);
     const Dispatch dispatch(commands, [&] { return setup.get(); });
 
-    auto application = application_in(page_data.path());
+    auto application = application_in({}); // it needs no room on the disk, and leaves nothing there
+    application.name = "Pexlo setup";
     application.run_beside = [&](std::function<void()> job) { setup->run(std::move(job)); };
     application.on_call = [&](PageCall call) { dispatch.handle(std::move(call)); };
     application.on_window_event = [](WindowEvent&) {};
     application.open_outside = [](std::string_view) {};
     application.setup = [&, icon = application.icon_png](Shell& shell) {
         system.dialogs = window_dialogs();
-        setup = std::make_unique<SetupRun>(shell, system, version, page_data.path(), mode, icon);
+        setup = std::make_unique<SetupRun>(shell, system, version, mode, icon);
         return setup->open_window();
     };
     application.on_exit_requested = [](ExitRequest&) {};

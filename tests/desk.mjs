@@ -13,7 +13,7 @@
 
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -66,7 +66,7 @@ export async function openDesk({ size = "1600x1000", display, sound, keyring, bu
     try {
         if (!display) await openDisplay(desk, size);
         if (compositor) desk.spawn("xcompmgr");
-        if (bus) await openBus(desk);
+        if (bus) await openBus(desk, { startsServices: keyring });
         if (keyring) await openKeyring(desk);
         if (sound) await openSound(desk);
     } catch (failure) {
@@ -95,9 +95,14 @@ async function openDisplay(desk, size) {
     await answers(desk, "xprop", ["-root", "_NET_SUPPORTING_WM_CHECK"], /window id/, "the window manager");
 }
 
-async function openBus(desk) {
+// The usual session bus starts what is installed when somebody asks for it, a keyring too.
+async function openBus(desk, { startsServices }) {
     const address = desk.session.DBUS_SESSION_BUS_ADDRESS;
-    const daemon = desk.spawn("dbus-daemon", ["--session", "--nofork", `--address=${address}`, "--print-address=3"], {
+    const bare = join(desk.folder, "bus.conf");
+    const rules = '<allow own="*"/><allow send_destination="*"/><allow receive_sender="*"/>';
+    writeFileSync(bare, `<busconfig><listen>${address}</listen><policy context="default">${rules}</policy></busconfig>`);
+    const kind = startsServices ? "--session" : `--config-file=${bare}`;
+    const daemon = desk.spawn("dbus-daemon", [kind, "--nofork", `--address=${address}`, "--print-address=3"], {
         stdio: ["ignore", "ignore", "ignore", "pipe"],
     });
     await within(once(daemon.stdio[3], "data"), "the session bus");

@@ -124,6 +124,7 @@ test("a quiet removal ends the running program and takes its own copy along", as
     await pexlo.again("--uninstall", "--quiet");
     await until(() => !readdirSync(scratch).some((name) => name.startsWith("pexlo-uninstall")), "the uninstaller's end");
     assert.deepEqual([folder, entry, join(home, "data/net.pexlo.desktop/pexlo.db")].filter(existsSync), []);
+    assert.deepEqual(readdirSync(join(home, "data")), ["net.pexlo.desktop"], "the engine leaves no folder of its own");
 });
 
 test("the window removes only from a folder that it is installed in", async () => {

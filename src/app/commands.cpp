@@ -7,7 +7,10 @@
 #include "base/text.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
+#include "platform/accessibility.h"
 #include "platform/opener.h"
+#include "platform/secret_store.h"
+#include "platform/sound.h"
 #include "store/store.h"
 #include "windows/windows.h"
 
@@ -28,6 +31,18 @@ Settings settings_set(Core& core, SettingsChange change)
     auto settings = core.app->change_settings(change);
     core.emit_changed("app:changed");
     return settings;
+}
+
+// For the settings of the features that depend on it.
+Result<bool> desktop_lacks(Core& core, std::string what)
+{
+    if (what == "sound")
+        return !core.system.sound->capture_output();
+    if (what == "keyring")
+        return core.system.secrets->makes_do_with_a_file();
+    if (what == "accessibility")
+        return !core.system.accessibility->available();
+    return rejected(400);
 }
 
 std::optional<RatePrompt> rate_prompt(Core& core)
@@ -74,6 +89,7 @@ void add_app_commands(Commands& commands)
 {
     commands.add("app_state", app_state);
     commands.add("settings_set", settings_set);
+    commands.add("desktop_lacks", desktop_lacks);
     commands.add("rate_prompt", rate_prompt);
     commands.add("rate_prompt_dismiss", rate_prompt_dismiss);
     commands.add("take_open_request", take_open_request);

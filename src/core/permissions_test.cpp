@@ -40,6 +40,7 @@ const std::map<std::string, std::string_view> small_windows = {
     {"rate", "rate_game rate_prompt rate_prompt_dismiss set_status window_control "},
     {"setup", "setup_finish setup_info setup_install setup_pick_folder uninstall_run window_control "},
     {"link-toast", ""},
+    {"tray-toast", ""},
     {"epic-login", ""},
 };
 

@@ -15,6 +15,8 @@ public:
     virtual Result<std::optional<Secret>> read(std::string_view name) = 0;
     virtual Result<> write(std::string_view name, const Secret& secret) = 0;
     virtual Result<> remove(std::string_view name) = 0; // one that is not there counts as removed
+    // Some are in a file of the program's own, because the system would not keep them.
+    virtual bool makes_do_with_a_file() { return false; }
 };
 
 }

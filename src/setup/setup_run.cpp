@@ -95,11 +95,10 @@ Result<> uninstall_run(Core& core, bool wipe_data)
 
 }
 
-SetupRun::SetupRun(Shell& the_shell, Platform the_system, std::string the_version, Path temporary_folder,
-                   LaunchMode the_mode, std::string the_icon)
+SetupRun::SetupRun(Shell& the_shell, Platform the_system, std::string the_version, LaunchMode the_mode,
+                   std::string the_icon)
     : SetupState{std::move(the_mode), std::move(the_icon), {}, false}
-    , Core(the_shell, std::move(the_system), std::make_shared<SystemClock>(), std::move(the_version),
-           std::move(temporary_folder))
+    , Core(the_shell, std::move(the_system), std::make_shared<SystemClock>(), std::move(the_version), {})
 {}
 
 Result<> SetupRun::open_window()

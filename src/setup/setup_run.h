@@ -16,8 +16,7 @@ struct SetupState {
 // The state comes first so that it goes last, when the running commands have ended.
 class SetupRun : public SetupState, public Core {
 public:
-    SetupRun(Shell& shell, Platform system, std::string version, Path temporary_folder, LaunchMode mode,
-             std::string icon_png);
+    SetupRun(Shell& shell, Platform system, std::string version, LaunchMode mode, std::string icon_png);
 
     Result<> open_window();
 };

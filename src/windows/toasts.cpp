@@ -48,6 +48,10 @@ const Toasts::Kind Toasts::kinds[] = {
      .size = {400, 104},
      .below = {"toast", "message-toast", "call-toast", "clip-toast"},
      .lifetime = [](std::uint64_t seconds) { return seconds + 5; }},
+    {.label = "tray-toast",
+     .size = {400, 104},
+     .below = {"toast", "message-toast", "call-toast", "clip-toast"},
+     .lifetime = [](std::uint64_t seconds) { return seconds + 2; }},
 };
 
 constexpr auto style_file = "notification-style.json";
@@ -119,6 +123,11 @@ void Toasts::close_call()
 void Toasts::show_link(std::string_view device_name)
 {
     show(Link, "&name=" + url_encode_chars(device_name, 60));
+}
+
+void Toasts::show_no_tray()
+{
+    show(NoTray);
 }
 
 // Everything that makes or changes a note happens on the window thread: one after the other.

@@ -34,6 +34,7 @@ public:
     void show_call();
     void close_call();
     void show_link(std::string_view device_name);
+    void show_no_tray();
 
     // It belongs to the PC and lasts: only the main page tells it, and that may never be opened in a run.
     void keep_style(NotificationStyle chosen);
@@ -51,7 +52,7 @@ public:
 
 private:
     struct Kind;
-    enum Place { Friend, Message, Clip, Call, Link };
+    enum Place { Friend, Message, Clip, Call, Link, NoTray, Places };
     static const Kind kinds[];
 
     using Flag = std::shared_ptr<std::atomic<bool>>;
@@ -65,8 +66,9 @@ private:
     void note(std::string_view text) const;
 
     Core& core_;
-    std::array<std::atomic<std::uint64_t>, 5> generations_{}; // which showing of each kind is the present one
-    std::array<Flag, 5> drawn_;                               // only the window thread touches the array
+    std::array<std::atomic<std::uint64_t>, Places>
+        generations_{};              // which showing of each kind is the present one
+    std::array<Flag, Places> drawn_; // only the window thread touches the array
     std::mutex keeping_style_;
     std::atomic<bool> message_waits_ = false;
 };

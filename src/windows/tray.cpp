@@ -2,6 +2,7 @@
 
 #include "core/app_state.h"
 #include "shell/shell.h"
+#include "windows/toasts.h"
 #include "windows/windows.h"
 
 namespace pexlo {
@@ -34,6 +35,18 @@ void refresh_tray(Core& core)
             .on_item = [&core](std::string_view item) { choose(core, item); },
             .on_click = [&core] { core.windows->show_main(); },
         });
+    });
+}
+
+void tell_of_missing_tray(Core& core, std::function<bool()> has_tray)
+{
+    core.windows->happened.listen([&core, has_tray = std::move(has_tray),
+                                   told = std::make_shared<bool>(false)](const WindowEvent& event) {
+        if (event.kind != WindowEvent::Kind::CloseRequested || event.label != "main")
+            return;
+        bool goes_on = event.prevent_close || core.app->settings.copy().closeToTray;
+        if (goes_on && !has_tray() && !std::exchange(*told, true))
+            core.toasts->show_no_tray();
     });
 }
 

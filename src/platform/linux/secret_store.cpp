@@ -43,6 +43,7 @@ public:
     std::optional<Secret> read(const std::string& name);
     Result<> write(const std::string& name, const Secret& secret);
     Result<> remove(const std::string& name);
+    bool holds_any() { return !entries().empty(); }
 
 private:
     using Entries = std::map<std::string, std::string>; // base64 of what seal() gives
@@ -86,6 +87,12 @@ public:
         if (Keyring::runs())
             TRY(keyring_.remove(name));
         return removed;
+    }
+
+    bool makes_do_with_a_file() override
+    {
+        std::scoped_lock lock(mutex_);
+        return file_.holds_any();
     }
 
 private:

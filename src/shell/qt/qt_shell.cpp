@@ -16,6 +16,7 @@
 #include "shell/qt/qt_text.h"
 #include "shell/qt/schemes.h"
 #include "shell/qt/window_thread.h"
+#include "shell/tray_presence.h"
 
 namespace pexlo {
 
@@ -43,14 +44,26 @@ void trust(const std::string& authority)
     QSslConfiguration::setDefaultConfiguration(checks);
 }
 
+// Without a data folder it keeps nothing.
+std::unique_ptr<QWebEngineProfile> profile_of(const Application& application)
+{
+    if (application.data_folder.empty())
+        return std::make_unique<QWebEngineProfile>();
+    // A new profile writes into a folder named after the program's maker before it can be told its own.
+    QApplication::setOrganizationName(qt_text(application.identifier) + "/page");
+    auto profile = std::make_unique<QWebEngineProfile>("pexlo");
+    QApplication::setOrganizationName({});
+    auto folder = qt_text(application.data_folder);
+    profile->setPersistentStoragePath(folder + "/page");
+    profile->setCachePath(folder + "/page-cache");
+    return profile;
+}
+
 }
 
 QtShell::QtShell(Application& application) : application_(application)
 {
-    profile_ = std::make_unique<QWebEngineProfile>("pexlo");
-    auto folder = qt_text(application.data_folder);
-    profile_->setPersistentStoragePath(folder + "/page");
-    profile_->setCachePath(folder + "/page-cache");
+    profile_ = profile_of(application);
     profile_->settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
     profile_->settings()->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true);
     profile_->settings()->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
@@ -204,6 +217,11 @@ void QtShell::set_tray(Tray tray)
         // On a desktop whose tray comes later, so does the icon.
         tray_->show();
     });
+}
+
+bool desktop_has_tray()
+{
+    return QSystemTrayIcon::isSystemTrayAvailable();
 }
 
 void QtShell::post(std::function<void()> work)

@@ -8,6 +8,7 @@ export const programAnswers: DemoAnswers = {
         emit("app:changed");
         return app.settings;
     },
+    desktop_lacks: () => false,
     take_open_request: () => null,
     community_take_open: () => null,
     community_take_invite: () => null,

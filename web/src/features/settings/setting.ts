@@ -12,6 +12,14 @@ type Control =
     | { kind: "slider"; min: number; max: number; step: number; format: (value: number) => string }
     | { kind: "colour"; none: string };
 
+/** What a desktop may lack, and what follows from that. */
+export const LACKS = {
+    sound: "Pexlo finds no sound server on this PC, so calls do not ring, clips are silent and a microphone may be missing.",
+    keyring: "No keyring took your keys and your sign-in, so they are kept in a file that only your user can read.",
+    accessibility: "No accessibility bus runs on this desktop, so Pexlo cannot see the sign-in pages of a browser.",
+};
+export type Lack = keyof typeof LACKS;
+
 export interface Setting {
     label: string;
     about?: string;
@@ -21,6 +29,8 @@ export interface Setting {
     value: WritableComputedRef<any>;
     /** It has no effect just now. */
     idle?: () => boolean;
+    /** What it needs of the desktop. */
+    needs?: Lack;
 }
 
 export interface SettingsSection {
@@ -29,7 +39,7 @@ export interface SettingsSection {
     settings: Setting[];
 }
 
-type More = Pick<Setting, "about" | "idle">;
+type More = Pick<Setting, "about" | "idle" | "needs">;
 
 /** Settings of a record's group: its fields, their values now, and what else a change by the user does. */
 export function settingsOf<V extends object>(

@@ -14,4 +14,5 @@ export const pictures = [
     toast("clip-problem", "clip-toast&problem=1", [400, 104]),
     toast("call", "call-toast", [420, 192]),
     toast("link", "link-toast&name=Living%20room", [400, 104]),
+    toast("tray", "tray-toast", [400, 104]),
 ];

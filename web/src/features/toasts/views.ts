@@ -6,4 +6,5 @@ export const windows: WindowView[] = [
     { name: "clip-toast", load: () => import("./ClipToast.vue") },
     { name: "call-toast", load: () => import("./CallToast.vue") },
     { name: "link-toast", load: () => import("./LinkToast.vue") },
+    { name: "tray-toast", load: () => import("./TrayToast.vue") },
 ];

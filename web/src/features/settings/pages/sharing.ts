@@ -29,6 +29,7 @@ export const privacy: SettingsSection[] = [
             }),
             programToggle("vaultFill", "Fill in passwords", {
                 about: "Offers your logins from the Password Vault where a browser or a launcher asks for them.",
+                needs: "accessibility",
             }),
         ],
     },
@@ -40,7 +41,7 @@ export const start: SettingsSection = {
             about: "Quietly, in the tray, so that your games are counted from the first minute.",
         }),
         programToggle("closeToTray", "Keep running when the window closes", {
-            about: "Pexlo stays in the tray. Quit it from there.",
+            about: "Pexlo stays in the tray. Quit it from there. Where there is no tray, start Pexlo again to open its window, and switch this off to quit by closing it.",
         }),
     ],
 };
