@@ -10,6 +10,8 @@ import { start } from "../driver.mjs";
 import { memoryOf } from "../usage.mjs";
 import { timeToPaint } from "./window.mjs";
 
+export const needs = ["bare_window"];
+
 export async function measure() {
     const folder = mkdtempSync(join(tmpdir(), "pexlo-bench-"));
     const download = join(folder, "download");
