@@ -1,6 +1,7 @@
 #include "windows/toasts.h"
 
 #include <algorithm>
+#include <map>
 
 #include <fmt/format.h>
 
@@ -195,9 +196,18 @@ Point Toasts::position(const Kind& kind) const
                  area.y + chosen->y * std::max(area.height - lowest, 0.0)};
     else if (style.copy().left)
         place.x = area.x + side_margin;
+    auto room_for = [](double height) { return std::max(height - 12, 56.0); };
+    std::map<double, double> taken; // from where down to where
     for (auto label : kind.below)
-        if (auto window = core_.shell.find(label))
-            place.y += std::max(window->place().height - 12, 56.0);
+        if (auto window = core_.shell.find(label)) {
+            auto other = window->place();
+            place.y += room_for(other.height);
+            taken[other.y] = other.y + room_for(other.height);
+        }
+    // The others stay where they are when one above them has left.
+    for (auto [top, bottom] : taken)
+        if (place.y < bottom && place.y + room_for(kind.size.height) > top)
+            place.y = bottom;
     return place;
 }
 

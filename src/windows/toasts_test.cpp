@@ -95,6 +95,17 @@ TEST_F(ToastsTest, NotesStandBelowEachOther)
     EXPECT_EQ(shell.window("clip-toast")->area.y, 900 + 64 + 64);
 }
 
+TEST_F(ToastsTest, ANoteDoesNotCoverOneThatStayedBelow)
+{
+    core.toasts->show_call();
+    core.toasts->show_message({});
+    core.toasts->show_friend_playing({});
+    core.toasts->close_call();
+    auto covered = shell.window("toast")->area;
+    core.toasts->show_call();
+    EXPECT_EQ(shell.window("call-toast")->area.y, covered.y + 64);
+}
+
 TEST_F(ToastsTest, AGameThatFillsTheScreenIsNotDisturbedAgainstThePersonsWish)
 {
     core.toasts->style.set({.over_games = false});
