@@ -17,7 +17,7 @@ export function followLanguage(language: () => Prefs["language"]) {
 
     const clock = (options?: Options): Options | undefined => {
         const choice = language().clock;
-        return options || choice === "auto" ? options : { hour12: choice === "12" };
+        return choice === "auto" ? options : { hourCycle: choice === "12" ? "h12" : "h23", ...options };
     };
     Date.prototype.toLocaleString = function (locales?: Locales, options?: Options) {
         return toLocaleString.call(this, locales ?? localeOf(language()), clock(options));

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { localeOf } from "./dates";
+import { followLanguage, localeOf } from "./dates";
 import { keyName, sanitiseKeys } from "./keys";
 import { DEFAULT_PALETTE, sanitisePrefs } from "./record";
 import { luminance, mix, serversVariables, themeVariables, THEMES } from "./theme";
@@ -103,4 +103,13 @@ it.each([
         }),
     );
     expect(Math.min(...contrasts)).toBeGreaterThanOrEqual(4.5);
+});
+
+it("writes a chat's times by the chosen clock", () => {
+    const { language } = sanitisePrefs({ language: { date: "mdy" } });
+    followLanguage(() => language);
+    const time = () => new Date(2026, 0, 1, 0, 5).toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" });
+    expect(time()).toMatch(/^12:05\sAM$/);
+    language.clock = "24";
+    expect(time()).toBe("00:05");
 });
