@@ -75,7 +75,11 @@ const KNOWN_MODULES: Record<string, Pick<SidebarPlace, "label" | "hint" | "group
 export function modulePlace(module: ModuleView): SidebarPlace {
     const { id, name, description } = module;
     const known = Object.hasOwn(KNOWN_MODULES, id) ? KNOWN_MODULES[id] : undefined;
-    return { key: `module:${id}`, icon: moduleIcon(module), ...(known ?? { label: name, hint: description, group: "tools" }) };
+    return {
+        key: `module:${id}`,
+        icon: moduleIcon(module),
+        ...(known ?? { label: name, hint: description || "An add-on", group: "tools" }),
+    };
 }
 
 /** From two characters on, by the beginnings of a label's words; from four on, by what the hint says too. */

@@ -156,7 +156,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 id: "activity",
                 name: "Games and activity",
                 icon: Gamepad2,
-                words: "add a game rate shop folder history",
+                words: "add a game rate store shop folder history",
                 load: () => import("./ActivityPage.vue"),
             },
             {

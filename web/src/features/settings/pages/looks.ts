@@ -119,11 +119,16 @@ export const language: SettingsSection[] = [
                 ["mdy", "Month, day, year"],
                 ["ymd", "Year, month, day"],
             ]),
-            words.choice("weekStart", "First day of the week", [
-                ["auto", "Like the system"],
-                ["mon", "Monday"],
-                ["sun", "Sunday"],
-            ]),
+            words.choice(
+                "weekStart",
+                "First day of the week",
+                [
+                    ["auto", "Like the system"],
+                    ["mon", "Monday"],
+                    ["sun", "Sunday"],
+                ],
+                { about: "For the calendars of your servers." },
+            ),
         ],
     },
 ];

@@ -61,7 +61,7 @@ export const screen: SettingsSection[] = [
     {
         settings: [
             screenSettings.toggle("previews", "Show previews", {
-                about: "Moving pictures of what others share, before you join.",
+                about: "Moving pictures of what others share in a server’s voice channel, before you join.",
             }),
             screenSettings.toggle("leaveVoiceOut", SCREEN_CHOICES.leaveVoiceOut, {
                 about: "A shared screen’s sound goes without Discord, Teams and other programs for talking.",
@@ -69,7 +69,9 @@ export const screen: SettingsSection[] = [
             screenSettings.toggle("followClicks", SCREEN_CHOICES.followClicks, {
                 about: "With several monitors, a shared screen moves to the one you last clicked on.",
             }),
-            screenSettings.toggle("attenuate", "Lower the shared sound while somebody speaks"),
+            screenSettings.toggle("attenuate", "Lower the shared sound while somebody speaks", {
+                about: "In a server’s voice channel.",
+            }),
             screenSettings.slider("attenuation", "How much lower", { step: 5, unit: " %", idle: () => !prefs.screen.attenuate }),
         ],
     },
