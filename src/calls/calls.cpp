@@ -158,6 +158,14 @@ void Calls::hang_up_before_the_end()
     done->get_future().wait_for(patience);
 }
 
+// Only the other side is told: without the service nobody is signed out, and the two talk on.
+void Calls::hang_up_before_signing_out()
+{
+    auto call = state_.lock()->active;
+    if (call)
+        hang_up(*call);
+}
+
 void Calls::forget_account()
 {
     auto was = state_.exchange({});
@@ -289,6 +297,7 @@ void make_calls(Core& core)
         if (event.kind == WindowEvent::Kind::Destroyed && is_call_window(event.label))
             core.calls->window_closed(event.label);
     });
+    core.connection->signing_out.listen([&core] { core.calls->hang_up_before_signing_out(); });
     core.signed_out.listen([&core] { core.calls->forget_account(); });
     core.ending.listen([&core] {
         core.calls->keys.let_go();

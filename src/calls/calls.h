@@ -32,6 +32,7 @@ public:
 
     void window_closed(std::string_view label);
     void hang_up_before_the_end();
+    void hang_up_before_signing_out();
     void forget_account();
 
 private:

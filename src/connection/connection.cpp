@@ -30,6 +30,8 @@ void pairing_cancel(Core& core)
 
 Result<> unpair(Core& core)
 {
+    core.connection->signing_out.emit();
+    core.connection->sessions->send_last();
     TRY(core.api->send({.method = "POST", .path = "/unpair", .ends_session = true}));
     core.sign_out();
     return {};

@@ -57,6 +57,10 @@ public:
     Signal<const CallSignal&> call_signal_came;
     Signal<LinkWish&> phone_wished;
 
+    // The person unlinks this PC: the last moment for a request, which is waited for. Without the service the
+    // account stays after all.
+    Signal<> signing_out;
+
     // Whether the last run left an account. Waits for a keyring that first asks for its password.
     bool await_account();
     // The code that is being shown, while a pairing is open.

@@ -49,6 +49,17 @@ void SessionReports::send_soon()
     core_.clock->ring(soon_);
 }
 
+void SessionReports::send_last()
+{
+    auto played = core_.library->tracker.lock()->take_played();
+    for (const auto& session : played)
+        if (auto recorded = core_.store->record_session(session); !recorded)
+            log_warning("A session of {} was not recorded: {}", session.game->key(),
+                        recorded.error().message());
+    core_.library->refresh_pending_uploads();
+    send_all();
+}
+
 void SessionReports::run()
 {
     auto wait = at_start;

@@ -12,6 +12,8 @@ public:
     explicit SessionReports(Core& core);
     void begin();
     void send_soon(); // in place of the rest of the present wait
+    // Before the account leaves and its history is deleted: what waits, and what is being played just now.
+    void send_last();
 
 private:
     enum class Sent { All, Offline, SignedOut };

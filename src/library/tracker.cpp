@@ -1,6 +1,7 @@
 #include "library/tracker.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text.h"
 #include "library/containers.h"
@@ -129,6 +130,16 @@ void Tracker::begin_anew(std::int64_t now)
         session.active_secs = 0;
     }
     outside_games_ = OutsideGames(system_);
+}
+
+std::vector<PlaySession> Tracker::take_played()
+{
+    std::vector<PlaySession> played;
+    for (auto& [key, session] : sessions_)
+        if (auto elapsed = session.last_seen - session.started_at; counts(elapsed, session.active_secs))
+            played.push_back({session.game, std::exchange(session.started_at, session.last_seen),
+                              session.last_seen, std::min(std::exchange(session.active_secs, 0), elapsed)});
+    return played;
 }
 
 bool Tracker::restore_session(std::string_view key, std::int64_t started_at, std::int64_t last_seen,

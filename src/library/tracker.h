@@ -58,6 +58,8 @@ public:
     void remove_game(std::string_view key);
     // The account leaves this PC: what still runs is played anew, for whoever comes next.
     void begin_anew(std::int64_t now);
+    // What has been played so far of the running games, where it counts; they go on with new sessions.
+    std::vector<PlaySession> take_played();
     // Goes on with a session that a crash interrupted; false when the game is gone from the library.
     bool restore_session(std::string_view key, std::int64_t started_at, std::int64_t last_seen,
                          std::int64_t active_secs);
