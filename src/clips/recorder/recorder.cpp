@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "api/client.h"
 #include "base/text.h"
 #include "clips/clip_folder.h"
 #include "clips/encoder/reports.h"
@@ -98,7 +99,9 @@ void Recorder::pass()
 
 bool Recorder::is_wanted(const RecorderSettings& settings) const
 {
-    return settings.enabled && (settings.when == RecordWhen::Always || core_.app->playing.copy()) &&
+    // Without an account there is no page that could switch it off, and what it holds is not the next one's.
+    return settings.enabled && core_.api->has_token() &&
+           (settings.when == RecordWhen::Always || core_.app->playing.copy()) &&
            core_.modules->is_installed("clips") && encoder_.is_installed();
 }
 

@@ -166,8 +166,11 @@ Result<Saver::Saved> Saver::join_clip(const ClipWish& wish)
                                            [](int attempt) { return fmt::format("-{}.mp4", attempt); }));
     if (auto run =
             encoder_.run(join_arguments(segments, running->tracks, whole.path()), {recorder_.buffer_folder});
-        !run)
-        return said("The pieces could not be joined: " + run.error().message());
+        !run) {
+        // A recording that fails meanwhile takes its pieces along.
+        auto stopped = recorder_.status().error;
+        return said(stopped.value_or("The pieces could not be joined: " + run.error().message()));
+    }
 
     auto wanted = static_cast<double>(wish.length.count());
     auto probe = encoder_.probe(whole.path());
