@@ -33,6 +33,9 @@ std::vector<char*> engine_arguments(char* program)
     if (getenv("DISPLAY") && !getenv("QT_QPA_PLATFORM"))
         arguments.insert(arguments.end(), {platform, x11});
     arguments.insert(arguments.end(), {engine, fast_graphics});
+    // From the first call on it would answer the whole network at port 5353, for names that no call uses.
+    static char no_local_names[] = "--disable-features=WebRtcHideLocalIpsWithMdns";
+    arguments.push_back(no_local_names);
     // The engine refuses to start as root with its sandbox on.
     if (geteuid() == 0)
         arguments.push_back(no_sandbox);
