@@ -157,6 +157,7 @@ export async function start({ desk, pc, data, service, ca, args = [], env = {}, 
 
 // One window's page. `page` is puppeteer's, for whatever has no word here.
 function driveWindow(page) {
+    page.setDefaultTimeout(patience);
     return {
         page,
         async invoke(command, args = {}) {
@@ -191,7 +192,7 @@ function driveWindow(page) {
             const selector = name === target ? target : `::-p-text(${name})`;
             // A page that draws itself anew takes the element away between finding and clicking it.
             await until(async () => {
-                const element = await page.waitForSelector(selector, { visible: true, timeout: patience });
+                const element = await page.waitForSelector(selector, { visible: true });
                 return element.click().then(
                     () => true,
                     (failure) => {
@@ -201,9 +202,9 @@ function driveWindow(page) {
             }, target);
         },
         async type(selector, text) {
-            await (await page.waitForSelector(selector, { visible: true, timeout: patience })).type(text);
+            await (await page.waitForSelector(selector, { visible: true })).type(text);
         },
-        see: (text) => page.waitForSelector(`::-p-text(${text})`, { visible: true, timeout: patience }),
+        see: (text) => page.waitForSelector(`::-p-text(${text})`, { visible: true }),
         picture: (file) => page.screenshot({ path: file }),
     };
 }

@@ -18,6 +18,8 @@ export interface Reader {
     looks(): boolean;
     /** Messages have joined the rows, and are not drawn yet. */
     came(messages: ChatMessage[]): void;
+    /** The account has left this PC, and the conversation is forgotten. */
+    signedOut?(): void;
 }
 
 export function useConversation(username: string, reader: Reader) {
@@ -152,11 +154,12 @@ export function useConversation(username: string, reader: Reader) {
         invoke("message_typing", { username }).catch(() => {});
     }
 
-    // The window of a chat outlives its account, and the main window may not be there to tidy up.
+    // The main window may not be there to tidy up.
     function forget() {
         forgetConversations();
         rows.value = [];
         canMessage.value = more.value = false;
+        reader.signedOut?.();
     }
 
     function keep() {
