@@ -2,7 +2,7 @@
 // another person.
 
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
@@ -45,6 +45,26 @@ test("another service and another data folder leave a sign-in alone", async (t) 
     await restart();
     await signedIn("mira");
     assert.deepEqual(await games(), ["Own"]);
+});
+
+test("a start in the background waits for a slow keyring, and opens no window", async (t) => {
+    await pexlo.stop();
+    const question = ["/", "org.freedesktop.DBus.GetConnectionUnixProcessID", "string:org.freedesktop.secrets"];
+    const answer = await desk.run("dbus-send", ["--session", "--print-reply", "--dest=org.freedesktop.DBus", ...question]);
+    const keyring = Number(answer.match(/uint32 (\d+)/)[1]);
+    const reports = () => service.peer.requests("PUT A/app/device/specs").length;
+    const reportedBefore = reports();
+    const gamesSocket = join(data, "runtime/pexlo-sdk");
+    rmSync(gamesSocket, { force: true });
+
+    process.kill(keyring, "SIGSTOP");
+    t.after(() => process.kill(keyring, "SIGCONT"));
+    pexlo = await start({ desk, service, data, args: ["--background"] });
+    await until(() => existsSync(gamesSocket), "the start to go on without the keyring");
+    process.kill(keyring, "SIGCONT");
+
+    await until(() => reports() > reportedBefore, "the report of this PC");
+    assert.deepEqual(await pexlo.windows(), []);
 });
 
 test("without the token, the history waits for its own account and for no other", async () => {
