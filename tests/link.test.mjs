@@ -104,7 +104,7 @@ test("strangers are sent away without a word, and the viewer keeps watching", as
     await stranger((socket) => socket.send(ticket() + " ".repeat(4096)));
     await stranger((socket) => socket.send(Buffer.from(ticket())));
     await stranger((socket) => Array.from({ length: 100 }, () => socket.send("x".repeat(1000), { fin: false })));
-    await Promise.all([raw(randomBytes(9000)), raw(`GET / HTTP/1.1\r\nX: ${"x".repeat(100_000)}`)]);
+    await Promise.all([stranger(() => {}), raw(randomBytes(9000)), raw(`GET / HTTP/1.1\r\nX: ${"x".repeat(100_000)}`)]);
     await Promise.all(Array.from({ length: 100 }, () => raw("")));
     await seesTheCardMove();
 });
@@ -170,13 +170,34 @@ test("a ticket counts once, and a device with a key must prove its answer", asyn
     }
 });
 
+test("a viewer that pings without reading, or talks nonsense, is sent away", async () => {
+    for (const misbehave of [
+        (socket) => (
+            socket.pause(),
+            socket.send('{"type":"?"}'),
+            Array.from({ length: 200 }, () => socket.ping("x".repeat(125)))
+        ),
+        (socket) => socket.send("[]"),
+        (socket) => socket.send(JSON.stringify({ type: "?", more: "x".repeat(65536) })),
+    ]) {
+        const { socket, heard } = await call((socket) => socket.send(ticket()));
+        await until(() => heard.length, "the greeting");
+        await host.status(({ viewer }) => viewer);
+        await until(async () => (misbehave(socket), !(await host.status()).viewer), `the end of ${misbehave}`);
+        socket.terminate();
+    }
+});
+
 test("a TV is asked to show, a phone gets a sealed offer, and neither saves the switch", async () => {
     await main.invoke("link_set_enabled", { on: false });
+    await host.status(({ running }) => !running);
     const { id } = await host.service.peer.push({ type: "viewer", to: "mira" });
     const asked = host.service.peer.request("POST A/app/link/show");
     await main.invoke("link_show_tv", { id });
     assert.deepEqual((await asked).body, { id });
-    assert.equal((await host.status(({ running }) => running)).auto, false);
+    const { auto, port } = await host.status();
+    assert.equal(auto, false);
+    assert.equal(host.service.peer.requests("PUT A/app/link/host").at(-1).body.port, port, "the TV can find the PC by then");
 
     await main.invoke("link_show_phone");
     const { offer } = (await host.service.peer.request("POST A/app/link/offer")).body;
@@ -237,4 +258,5 @@ test("a taken port is a sentence", async (t) => {
     await second.signIn();
     const { error } = await second.status(({ error }) => error);
     assert.equal(error, `Another program uses port ${taken}, which Pexlo Link needs.`);
+    await assert.rejects(second.main.invoke("link_show_tv", { id: "any" }), (text) => text === `said:${error}`);
 });

@@ -63,7 +63,7 @@ Result<> link_unlink(Core& core, std::string id)
 Result<> link_show_tv(Core& core, std::string id)
 {
     TRY(check_arg_length(id));
-    core.link->set_enabled(true);
+    TRY(core.link->make_reachable());
     return core.api->send(
         {.method = "POST", .path = "/app/link/show", .body = {{"id", id}}, .explained = refusals});
 }
@@ -87,7 +87,7 @@ Result<std::string> seal_offer(const OwnIdentity& own, const ShowPayload& payloa
 Result<> link_show_phone(Core& core)
 {
     auto identity = TRY(ensure_e2e_keys(core));
-    core.link->set_enabled(true);
+    TRY(core.link->make_reachable());
     auto source = core.link->prefs().source;
     const auto* window = std::get_if<WindowSource>(&source);
     auto name = core.system.facts->computer_name();

@@ -2,11 +2,13 @@
 
 #include "api/device.h"
 #include "base/json_members.h"
+#include "base/memory.h"
 #include "clips/clips.h"
 #include "clips/kept_record.h"
 #include "connection/connection.h"
 #include "link/session.h"
 #include "platform/gamepads.h"
+#include "platform/network.h"
 #include "platform/system_facts.h"
 #include "windows/toasts.h"
 #include "windows/windows.h"
@@ -17,6 +19,7 @@ namespace {
 
 constexpr std::uint16_t usual_port = 47770;
 constexpr int most_tickets_in_check = 16;
+constexpr auto port_is_closed = "Pexlo Link could not be switched on.";
 
 std::string listening_address()
 {
@@ -50,7 +53,7 @@ LinkHostStatus LinkHost::status() const
         .controllerSupport = core_.system.gamepads->allowed(),
         .running = state.listener != nullptr,
         .port = state.listener ? state.listener->port() : usual_port,
-        .addresses = state.listener ? state.listener->addresses() : local_addresses(),
+        .addresses = addresses_of(state.listener.get()),
         .encoderInstalled = installed,
         .installing = encoder.is_installing(),
         .encoder = installed && !usable.empty() ? std::optional(encoder.label(usable.front())) : std::nullopt,
@@ -94,6 +97,15 @@ bool LinkHost::set_enabled(bool on)
     return was;
 }
 
+Result<> LinkHost::make_reachable()
+{
+    if (!core_.api->has_token())
+        return unpaired();
+    set_enabled(true);
+    TRY(await_port());
+    return register_host();
+}
+
 void LinkHost::disconnect()
 {
     if (auto line = state_.copy().line)
@@ -102,12 +114,14 @@ void LinkHost::disconnect()
 
 void LinkHost::forget_account()
 {
-    state_.with([](State& state) {
+    state_.with([enabled = prefs().enabled](State& state) {
         ++state.sign_outs;
+        state.enabled = enabled; // not as that account's phone or TV left it
         state.known_devices.reset();
     });
     disconnect();
     core_.clock->ring(switched_);
+    emit_state();
 }
 
 void LinkHost::grant(LinkWish& wish)
@@ -123,9 +137,7 @@ void LinkHost::grant(LinkWish& wish)
         wish.outcome = NoEncoder;
     } else {
         set_enabled(true);
-        for (int looks = 0; !state_.copy().listener && wish.outcome == Done; ++looks)
-            if (looks == 30 || !core_.clock->wait(Milliseconds(200)))
-                wish.outcome = NotListening;
+        wish.outcome = await_port() ? Done : NotListening;
     }
 }
 
@@ -164,6 +176,11 @@ Result<std::vector<json>> LinkHost::read_devices()
 
 void LinkHost::keep_listening()
 {
+    // Nothing tells of a sign-in, nor of a port that has become free.
+    auto pause = [this] {
+        auto state = state_.copy();
+        return state.enabled && !state.listener ? Milliseconds(Seconds(2)) : Milliseconds(Hours(1));
+    };
     std::uint64_t sign_outs = 0;
     do {
         auto state = state_.copy();
@@ -173,7 +190,7 @@ void LinkHost::keep_listening()
             close_port();
         else if (!state.listener)
             open_port();
-    } while (core_.clock->wait(Seconds(2), switched_) != Clock::Woke::Stopping);
+    } while (core_.clock->wait(pause(), switched_) != Clock::Woke::Stopping);
     close_port();
 }
 
@@ -201,6 +218,7 @@ void LinkHost::open_port()
     auto error = opened ? std::nullopt : std::optional(opened.error().message());
     bool same_error = state_.with([&](State& state) {
         state.listener = opened.value_or(nullptr);
+        state.registered = nullptr;
         return std::exchange(state.error, error) == error;
     });
     if (opened || !same_error)
@@ -228,22 +246,44 @@ void LinkHost::close_port()
 
 void LinkHost::keep_registered()
 {
-    json registered;
-    auto woke = Clock::Woke::Time;
-    while ((woke = core_.clock->wait(Minutes(1), opened_)) != Clock::Woke::Stopping) {
-        auto listener = state_.copy().listener;
-        if (!listener)
+    while (core_.clock->wait(Minutes(1), opened_) != Clock::Woke::Stopping) {
+        if (!state_.copy().listener)
             continue;
-        json host{{"addresses", listener->addresses()},
-                  {"name", core_.system.facts->computer_name()},
-                  {"port", listener->port()}};
-        if (woke == Clock::Woke::Bell || host != registered) {
-            auto sent = core_.api->send(
-                {.method = "PUT", .path = "/app/link/host", .body = host, .keep_session = true});
-            registered = sent ? host : json();
-        }
+        (void)register_host();
         (void)read_devices();
     }
+}
+
+Result<> LinkHost::await_port()
+{
+    for (int looks = 0; !state_.copy().listener; ++looks)
+        if (looks == 30 || !core_.clock->wait(Milliseconds(200)))
+            return said(state_.copy().error.value_or(port_is_closed));
+    return {};
+}
+
+// Unless the service knows all of it already.
+Result<> LinkHost::register_host()
+{
+    std::scoped_lock in_order(registering_);
+    auto before = state_.copy();
+    if (!before.listener)
+        return said(port_is_closed);
+    json host{{"addresses", addresses_of(before.listener.get())},
+              {"name", core_.system.facts->computer_name()},
+              {"port", before.listener->port()}};
+    if (host == before.registered)
+        return {};
+    TRY(core_.api->send({.method = "PUT", .path = "/app/link/host", .body = host, .keep_session = true}));
+    if (auto state = state_.lock(); state->listener == before.listener)
+        state->registered = std::move(host);
+    return {};
+}
+
+std::vector<std::string> LinkHost::addresses_of(const Listener* listener) const
+{
+    auto only = listener ? listener->only_address() : std::nullopt;
+    return only ? std::vector{*only} : core_.system.network->addresses();
 }
 
 void LinkHost::check_ticket(CallerId caller, std::string_view text)
@@ -282,6 +322,7 @@ void LinkHost::serve(const std::shared_ptr<SessionLine>& line, const LinkAsking&
 {
     std::scoped_lock after_the_last(serving_);
     link_session_loop(core_, line, viewer);
+    return_unused_memory();
     state_.with([&](State& state) {
         if (state.line == line)
             state.line.reset();

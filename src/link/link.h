@@ -38,6 +38,8 @@ public:
     std::uint64_t source_choices() const { return source_choices_; }
 
     bool set_enabled(bool on); // for this run; gives what it was
+    // Switches on for this run, and returns once a device that is asked to come would find this PC.
+    Result<> make_reachable();
     void disconnect();
     void forget_account();
     void grant(LinkWish& wish);
@@ -58,12 +60,16 @@ private:
         std::optional<std::string> error;
         std::shared_ptr<SessionLine> line;
         LinkSessionState session;
+        json registered; // what the service was told of this listener
         std::uint64_t sign_outs = 0;
         std::optional<std::set<std::string>> known_devices;
     };
 
     void open_port();
     void close_port();
+    Result<> await_port();
+    Result<> register_host();
+    std::vector<std::string> addresses_of(const Listener* listener) const;
     void check_ticket(CallerId caller, std::string_view message);
     void serve(const std::shared_ptr<SessionLine>& line, const LinkAsking& viewer);
     std::shared_ptr<SessionLine> line_of(CallerId caller);
@@ -74,7 +80,7 @@ private:
     Guarded<State> state_;
     std::atomic<std::uint64_t> source_choices_ = 0;
     std::atomic<int> tickets_in_check_ = 0;
-    std::mutex saving_, serving_; // each is done by one at a time
+    std::mutex saving_, serving_, registering_; // each is done by one at a time
     Bell switched_, opened_;
 };
 

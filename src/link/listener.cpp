@@ -3,11 +3,9 @@
 #include <map>
 #include <thread>
 
-#include <arpa/inet.h>
 #include <fmt/format.h>
-#include <ifaddrs.h>
 #include <libsoup/soup.h>
-#include <net/if.h>
+#include <sys/socket.h>
 
 #include "base/text.h"
 #include "link/rationed_stream.h"
@@ -18,6 +16,7 @@ namespace {
 
 constexpr std::size_t most_waiting = 8, longest_head = 8192, longest_knock = 4096, longest_message = 65536,
                       most_unsent = 1 << 20;
+constexpr int send_buffer = 65536; // left to itself, the system holds megabytes for one who does not read
 constexpr guint knock_millis = 5000, ping_seconds = 5, silence_millis = 15'000;
 
 struct LetGo {
@@ -77,10 +76,7 @@ public:
     }
 
     std::uint16_t port() const override { return port_; }
-    std::vector<std::string> addresses() const override
-    {
-        return only_address_.empty() ? local_addresses() : std::vector{only_address_};
-    }
+    std::optional<std::string> only_address() const override { return only_address_; }
 
     void admit(CallerId id) override
     {
@@ -102,11 +98,10 @@ public:
             if (!caller ||
                 soup_websocket_connection_get_state(caller->websocket.get()) != SOUP_WEBSOCKET_STATE_OPEN)
                 return;
-            bool reads = g_socket_condition_check(caller->socket.get(), G_IO_OUT) & G_IO_OUT;
-            caller->unsent = reads ? 0 : caller->unsent + text.size();
             if (caller->unsent > most_unsent)
                 return drop(id);
             soup_websocket_connection_send_text(caller->websocket.get(), text.c_str());
+            count_as_unsent(*caller, text.size());
         });
     }
     void hang_up(CallerId id) override
@@ -131,7 +126,7 @@ private:
         std::string head;
         std::size_t ration = longest_knock + 64, unsent = 0;
         Owned<SoupWebsocketConnection> websocket;
-        Watch head_watch, deadline;
+        Watch head_watch, deadline, all_sent;
     };
 
     Watch watch(GSource* source, GSourceFunc callback, gpointer data, GDestroyNotify forget = nullptr)
@@ -190,6 +185,7 @@ private:
             drop(waiting.front());
 
         g_socket_set_blocking(socket.get(), false);
+        g_socket_set_option(socket.get(), SOL_SOCKET, SO_SNDBUF, send_buffer, nullptr);
         auto id = ++last_id_;
         auto& caller = callers_.emplace(id, Caller{*this, id, std::move(socket)}).first->second;
         give_time(caller, knock_millis);
@@ -211,6 +207,19 @@ private:
             return caller.listener.drop(caller.id), G_SOURCE_REMOVE;
         };
         caller.deadline = watch(g_timeout_source_new(millis), late, &caller);
+    }
+
+    // The library does not tell how much it still holds. But it writes whenever there is room, so room that
+    // is left to the last in line means that it holds nothing.
+    void count_as_unsent(Caller& caller, std::size_t bytes)
+    {
+        caller.unsent += bytes;
+        GSocketSourceFunc forget = [](GSocket*, GIOCondition, gpointer data) -> gboolean {
+            return static_cast<Caller*>(data)->unsent = 0, G_SOURCE_REMOVE;
+        };
+        auto* room = g_socket_create_source(caller.socket.get(), G_IO_OUT, nullptr);
+        g_source_set_priority(room, G_PRIORITY_LOW);
+        caller.all_sent = watch(room, G_SOURCE_FUNC(forget), &caller);
     }
 
     // The library's own server would take a request of any length.
@@ -274,7 +283,9 @@ private:
     {
         if (caller.stage != Stage::Admitted)
             return;
-        caller.ration = 4 * longest_message;
+        // The library answers every ping, and would pile the answers up for one who takes none.
+        if (g_socket_condition_check(caller.socket.get(), G_IO_OUT) & G_IO_OUT)
+            caller.ration = 4 * longest_message;
         give_time(caller, silence_millis);
     }
     // From inside the library, which still needs the connection.
@@ -300,7 +311,7 @@ private:
     const Owned<GSocket> socket_;
     const ListenerEvents events_;
     std::uint16_t port_ = 0;
-    std::string only_address_;
+    std::optional<std::string> only_address_;
     std::thread thread_;
 
     // The thread's own.
@@ -332,24 +343,6 @@ Result<std::shared_ptr<Listener>> open_listener(const std::string& address, List
     if (g_error_matches(error, G_IO_ERROR, G_IO_ERROR_ADDRESS_IN_USE))
         return said(fmt::format("Another program uses port {}, which Pexlo Link needs.", port));
     return said(fmt::format("The system does not let Pexlo Link open port {}.", port));
-}
-
-std::vector<std::string> local_addresses()
-{
-    std::vector<std::string> found;
-    ifaddrs* all = nullptr;
-    if (getifaddrs(&all) != 0)
-        return found;
-    for (auto* one = all; one; one = one->ifa_next) {
-        if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET ||
-            (one->ifa_flags & (IFF_RUNNING | IFF_LOOPBACK)) != IFF_RUNNING)
-            continue;
-        char text[INET_ADDRSTRLEN];
-        found.emplace_back(
-            inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in*>(one->ifa_addr)->sin_addr, text, sizeof text));
-    }
-    freeifaddrs(all);
-    return found;
 }
 
 }

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
-#include <vector>
 
 #include "base/result.h"
 
@@ -27,10 +27,10 @@ public:
     virtual ~Listener() = default;
 
     virtual std::uint16_t port() const = 0;
-    virtual std::vector<std::string> addresses() const = 0; // at which others find it
+    virtual std::optional<std::string> only_address() const = 0; // none: it listens at all of them
 
     virtual void admit(CallerId caller) = 0; // one who has left meanwhile is reported as `left` again
-    virtual void send(CallerId caller, std::string text) = 0;
+    virtual void send(CallerId caller, std::string text) = 0; // hangs up on one who leaves a megabyte unread
     virtual void hang_up(CallerId caller) = 0;
     // Closes the port and every connection. Not from its own thread.
     virtual void close() = 0;
@@ -38,8 +38,5 @@ public:
 
 // "0.0.0.0:47770"; port 0 is a free one. Fails with a sentence.
 Result<std::shared_ptr<Listener>> open_listener(const std::string& address, ListenerEvents events);
-
-// This PC's IPv4 addresses, without the loopback's.
-std::vector<std::string> local_addresses();
 
 }

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/result.h"
+#include "platform/network.h"
 
 namespace pexlo {
 
@@ -33,6 +34,6 @@ public:
     virtual void send_sound(std::string_view frames) = 0;        // in the form of platform/sound.h
 };
 
-Result<std::unique_ptr<WebRtc>> open_webrtc(WebRtcEvents events);
+Result<std::unique_ptr<WebRtc>> open_webrtc(Network& network, WebRtcEvents events);
 
 }

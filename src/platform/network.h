@@ -16,6 +16,8 @@ public:
     virtual ~Network() = default;
     // Cables and radios that lead to other networks now; neither virtual ones nor tunnels.
     virtual std::vector<NetworkAdapter> connected() = 0;
+    // This PC's IPv4 addresses without the loopback's; first those on the way to other networks.
+    virtual std::vector<std::string> addresses() = 0;
 };
 
 }

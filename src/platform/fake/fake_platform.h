@@ -284,6 +284,7 @@ public:
 class FakeNetwork final : public Network {
 public:
     std::vector<NetworkAdapter> connected() override { return adapters; }
+    std::vector<std::string> addresses() override { return {}; }
 
     std::vector<NetworkAdapter> adapters;
 };

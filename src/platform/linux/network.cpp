@@ -2,6 +2,10 @@
 
 #include <set>
 
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/linux/services.h"
@@ -27,6 +31,27 @@ public:
             bool wireless = std::filesystem::exists(adapter / "phy80211", failed);
             found.push_back({std::move(address), wireless});
         }
+        return found;
+    }
+
+    std::vector<std::string> addresses() override
+    {
+        ifaddrs* all = nullptr;
+        if (getifaddrs(&all) != 0)
+            return {};
+        auto leading_out = with_gateway();
+        std::vector<std::string> found, inner; // of containers and virtual machines
+        for (const auto* one = all; one; one = one->ifa_next) {
+            const auto* address = reinterpret_cast<const sockaddr_in*>(one->ifa_addr);
+            if (!address || address->sin_family != AF_INET ||
+                (one->ifa_flags & (IFF_RUNNING | IFF_LOOPBACK)) != IFF_RUNNING)
+                continue;
+            char text[INET_ADDRSTRLEN];
+            inet_ntop(AF_INET, &address->sin_addr, text, sizeof text);
+            (leading_out.contains(one->ifa_name) ? found : inner).emplace_back(text);
+        }
+        freeifaddrs(all);
+        found.insert(found.end(), inner.begin(), inner.end());
         return found;
     }
 
