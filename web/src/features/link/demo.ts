@@ -39,6 +39,7 @@ export const answers: DemoAnswers = {
     link_set_source: (source) => change({ source }),
     link_show_tv: ({ id }) => change({ viewer: tvs.find((tv) => tv.id === id), streaming: true, virtualController: true }),
     link_show_phone: () => null,
+    link_install_encoder: () => new Promise(() => emit("clips:install", { done: 2, total: 5 })),
     link_disconnect: () => change({ viewer: null, streaming: false }),
     link_unlink: () => null,
 };

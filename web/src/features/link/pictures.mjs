@@ -19,6 +19,10 @@ export const pictures = [
     { name: "cast-off", show: steps(".cog", ".link-settings [role=switch]", ".popover [aria-label=Back]") },
     { name: "cast-error", show: inState({ error: "Another program uses port 47770, which Pexlo Link needs.", running: false }) },
     { name: "cast-download", show: inState({ encoderInstalled: false, encoder: null }) },
+    {
+        name: "cast-downloading",
+        show: (page) => inState({ encoderInstalled: false, encoder: null })(page).then(() => page.click(".download button")),
+    },
     { name: "cast-connecting", show: inState({ viewer: { id: "1", name: "Bedroom", platform: "TV" } }) },
     { name: "cast-offline", address: "?demo=offline", show: steps() },
     { name: "cast-empty", address: "?demo=empty", show: steps() },

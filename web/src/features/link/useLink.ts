@@ -50,7 +50,10 @@ export function useLink() {
     }
 
     async function ask(call: Promise<unknown>, kind: Asked["kind"], name: string, seconds: number) {
-        if ((await change(call)) && !status.value?.viewer) asked.value = { kind, name, until: Date.now() + seconds * 1000 };
+        if ((await change(call)) && !status.value?.viewer) {
+            const pending = (asked.value = { kind, name });
+            setTimeout(() => asked.value === pending && (asked.value = null), seconds * 1000);
+        }
     }
 
     let timer = 0;

@@ -6,10 +6,9 @@ import type { LinkHostStatus, ShareSource } from "@/bridge";
 export interface Asked {
     kind: "tv" | "phone";
     name: string;
-    until: number;
 }
 
-export function stateLine(status: LinkHostStatus, asked: Asked | null, now: number) {
+export function stateLine(status: LinkHostStatus, asked: Asked | null) {
     const { source, viewer } = status;
     if (status.error) return status.error;
     if (!status.enabled) return "Off - your TV cannot find this PC";
@@ -18,7 +17,7 @@ export function stateLine(status: LinkHostStatus, asked: Asked | null, now: numb
     if (viewer && status.streaming)
         return `Showing ${source.kind === "window" ? source.title || source.app : "your screen"} on ${viewer.name}`;
     if (viewer) return `${viewer.name} is connecting...`;
-    if (asked && now < asked.until)
+    if (asked)
         return asked.kind === "tv"
             ? `Asking ${asked.name} to show this PC...`
             : "Sent to your phone: open Pexlo on it and say yes";
