@@ -47,9 +47,7 @@ void colour_row(const std::uint8_t* __restrict upper, const std::uint8_t* __rest
     }
 }
 
-}
-
-void to_nv12(PixelView pixels, std::uint8_t* out)
+void convert(PixelView pixels, std::uint8_t* out)
 {
     std::size_t width = pixels.size.width;
     auto* colours = out + pixels.size.pixels();
@@ -59,6 +57,25 @@ void to_nv12(PixelView pixels, std::uint8_t* out)
         brightness_row(lower, width, out + (y + 1) * width);
         colour_row(upper, lower, width / 2, colours + y / 2 * width);
     }
+}
+
+#ifdef __x86_64__
+// The same loops on sixteen pixels at once.
+[[gnu::target("avx2"), gnu::flatten]] void convert_with_avx2(PixelView pixels, std::uint8_t* out)
+{
+    convert(pixels, out);
+}
+#endif
+
+}
+
+void to_nv12(PixelView pixels, std::uint8_t* out)
+{
+#ifdef __x86_64__
+    if (__builtin_cpu_supports("avx2"))
+        return convert_with_avx2(pixels, out);
+#endif
+    convert(pixels, out);
 }
 
 }
