@@ -8,7 +8,7 @@
 #include <sys/socket.h>
 
 #include "base/text.h"
-#include "link/rationed_stream.h"
+#include "link/metered_stream.h"
 
 namespace pexlo {
 
@@ -98,10 +98,10 @@ public:
             if (!caller ||
                 soup_websocket_connection_get_state(caller->websocket.get()) != SOUP_WEBSOCKET_STATE_OPEN)
                 return;
-            if (caller->unsent > most_unsent)
+            if (caller->meter.unsent > most_unsent)
                 return drop(id);
+            caller->meter.unsent += text.size();
             soup_websocket_connection_send_text(caller->websocket.get(), text.c_str());
-            count_as_unsent(*caller, text.size());
         });
     }
     void hang_up(CallerId id) override
@@ -124,9 +124,9 @@ private:
         Owned<GSocket> socket;
         Stage stage = Stage::Silent;
         std::string head;
-        std::size_t ration = longest_knock + 64, unsent = 0;
+        Meter meter{.ration = longest_knock + 64};
         Owned<SoupWebsocketConnection> websocket;
-        Watch head_watch, deadline, all_sent;
+        Watch head_watch, deadline;
     };
 
     Watch watch(GSource* source, GSourceFunc callback, gpointer data, GDestroyNotify forget = nullptr)
@@ -209,19 +209,6 @@ private:
         caller.deadline = watch(g_timeout_source_new(millis), late, &caller);
     }
 
-    // The library does not tell how much it still holds. But it writes whenever there is room, so room that
-    // is left to the last in line means that it holds nothing.
-    void count_as_unsent(Caller& caller, std::size_t bytes)
-    {
-        caller.unsent += bytes;
-        GSocketSourceFunc forget = [](GSocket*, GIOCondition, gpointer data) -> gboolean {
-            return static_cast<Caller*>(data)->unsent = 0, G_SOURCE_REMOVE;
-        };
-        auto* room = g_socket_create_source(caller.socket.get(), G_IO_OUT, nullptr);
-        g_source_set_priority(room, G_PRIORITY_LOW);
-        caller.all_sent = watch(room, G_SOURCE_FUNC(forget), &caller);
-    }
-
     // The library's own server would take a request of any length.
     bool read_head(Caller& caller)
     {
@@ -246,7 +233,7 @@ private:
     {
         Owned<GSocketConnection> connection(
             g_socket_connection_factory_create_connection(caller.socket.get()));
-        Owned<GIOStream> stream(new_rationed_stream(connection.get(), caller.ration));
+        Owned<GIOStream> stream(new_metered_stream(connection.get(), caller.meter));
         g_autoptr(GUri) uri = g_uri_parse("ws://pexlo/", G_URI_FLAGS_NONE, nullptr);
         caller.websocket.reset(soup_websocket_connection_new(
             stream.get(), uri, SOUP_WEBSOCKET_CONNECTION_SERVER, nullptr, nullptr, nullptr));
@@ -285,7 +272,7 @@ private:
             return;
         // The library answers every ping, and would pile the answers up for one who takes none.
         if (g_socket_condition_check(caller.socket.get(), G_IO_OUT) & G_IO_OUT)
-            caller.ration = 4 * longest_message;
+            caller.meter.ration = 4 * longest_message;
         give_time(caller, silence_millis);
     }
     // From inside the library, which still needs the connection.
