@@ -10,6 +10,8 @@ import { openDesk, until } from "../driver.mjs";
 import { pictureOf, startBrowser, startHost } from "../link/watching.mjs";
 import { readCard, showCard } from "../share/card.mjs";
 
+export const needs = ["bare_link"];
+
 const SECONDS = 4;
 const ROUNDS = 3;
 
