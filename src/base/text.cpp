@@ -36,18 +36,18 @@ constexpr std::string_view base64url_digits =
 
 std::string encode_base64(std::string_view bytes, std::string_view digits, bool padded)
 {
-    std::string text;
-    text.reserve((bytes.size() + 2) / 3 * 4);
+    auto byte = [&](std::size_t i) { return i < bytes.size() ? static_cast<unsigned char>(bytes[i]) : 0u; };
+    std::string text((bytes.size() + 2) / 3 * 4, '\0');
+    auto* out = text.data();
     for (std::size_t i = 0; i < bytes.size(); i += 3) {
-        auto left = std::min<std::size_t>(3, bytes.size() - i);
-        std::uint32_t group = 0;
-        for (std::size_t k = 0; k < 3; ++k)
-            group = group << 8 | (k < left ? static_cast<unsigned char>(bytes[i + k]) : 0u);
-        for (std::size_t k = 0; k <= left; ++k)
-            text += digits[group >> (18 - 6 * k) & 63];
-        if (padded)
-            text.append(3 - left, '=');
+        auto group = byte(i) << 16 | byte(i + 1) << 8 | byte(i + 2);
+        *out++ = digits[group >> 18];
+        *out++ = digits[group >> 12 & 63];
+        *out++ = digits[group >> 6 & 63];
+        *out++ = digits[group & 63];
     }
+    auto missing = (3 - bytes.size() % 3) % 3;
+    text.replace(text.size() - missing, missing, padded ? missing : 0, '=');
     return text;
 }
 

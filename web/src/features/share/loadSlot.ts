@@ -10,14 +10,13 @@ export const COLOURS: Record<string, VideoColorSpaceInit> = {
 export interface SlotRequest {
     address: string;
     header: number;
-    sequence: number;
 }
 
 /** A raw picture is in `frame`, and no longer in `bytes`. */
 export type LoadedSlot = Slot & { frame?: VideoFrame };
 
-export async function loadSlot({ address, header, sequence }: SlotRequest): Promise<LoadedSlot | null> {
-    const slot = readSlot(await fetchBytes(address), header, sequence);
+export async function loadSlot({ address, header }: SlotRequest): Promise<LoadedSlot | null> {
+    const slot = readSlot(await fetchBytes(address), header);
     if (!slot || slot.format === "H264") return slot;
     const { format, width: codedWidth, height: codedHeight, planes: layout } = slot;
     const facts = { format, codedWidth, codedHeight, layout, timestamp: 0, colorSpace: COLOURS[format] };

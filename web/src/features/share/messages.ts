@@ -45,7 +45,8 @@ export function readMessage(message: string | ArrayBuffer): PictureMessage | { k
 
 export interface Slot {
     format: "NV12" | "BGRX" | "H264";
-    /** It holds the picture that the notice spoke of, not a later one. */
+    /** Of the picture that it holds, which may be a later one than the notice spoke of. */
+    sequence: number;
     whole: boolean;
     width: number;
     height: number;
@@ -56,7 +57,7 @@ export interface Slot {
     time: number | null;
 }
 
-export function readSlot(content: ArrayBuffer | null, header: number, sequence: number): Slot | null {
+export function readSlot(content: ArrayBuffer | null, header: number): Slot | null {
     if (!content || header < 32 || content.byteLength < header) return null;
     const view = new DataView(content);
     const at = (offset: number) => view.getUint32(offset, true);
@@ -64,7 +65,8 @@ export function readSlot(content: ArrayBuffer | null, header: number, sequence: 
     const bytes = new Uint8Array(content, header);
     return {
         format,
-        whole: at(0) === sequence && at(4) === sequence && (format !== "H264" || at(20) <= bytes.length),
+        sequence: at(0),
+        whole: at(0) === at(4) && (format !== "H264" || at(20) <= bytes.length),
         width: at(8),
         height: at(12),
         bytes: format === "H264" ? bytes.subarray(0, at(20)) : bytes,

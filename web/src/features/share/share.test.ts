@@ -135,8 +135,8 @@ describe("opening a share", () => {
             (error) => error.message,
         );
         await settle();
-        async function show(sequence: number, format = 0, inSlot = sequence) {
-            slots[1] = Uint32Array.from({ length: 20 }, (_, i) => [inSlot, inSlot, 2, 2, format, 2, 1, 4][i] ?? 0).buffer;
+        async function show(sequence: number, format = 0, inSlot = [sequence, sequence]) {
+            slots[1] = Uint32Array.from({ length: 20 }, (_, i) => [...inSlot, 2, 2, format, 2, 1, 4][i] ?? 0).buffer;
             start.onPicture(new Uint32Array([0x31465350, 1, sequence]).buffer);
             await settle();
         }
@@ -154,12 +154,15 @@ describe("opening a share", () => {
         expect(backend.stop).toHaveBeenCalledOnce();
     });
 
-    test("a slot that was written over is dropped, and a still picture is written again", async () => {
+    test("a torn or an older picture is dropped, a later one is taken, and a still picture is written again", async () => {
         const { show, failure, start } = await open();
         expect(start).toMatchObject({ raw: true, encoded: false });
-        await show(1, 0, 5);
+        await show(1, 0, [5, 1]);
         expect(written).toEqual([]);
+        await show(2, 0, [6, 6]);
+        await show(3);
         await show(6);
+        expect(written).toHaveLength(1);
         await settle(2100);
         expect(await failure).toBeNull();
         expect(written.map(({ format }) => format)).toEqual(["NV12", "NV12", "NV12"]);

@@ -24,7 +24,7 @@ export function slotLoader(
                 if (waiting) load(waiting);
             };
         });
-        worker.postMessage({ address: address + notice.slot, header, sequence: notice.sequence } satisfies SlotRequest);
+        worker.postMessage({ address: address + notice.slot, header } satisfies SlotRequest);
         before = before
             .then(() => loading)
             .then((slot) => void (slot && take(slot, notice.sequence))) // of a lost one the next tells, by its number

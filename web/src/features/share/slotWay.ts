@@ -19,6 +19,7 @@ export function slotWay(quality: string, onFirst: () => void): PictureWay | null
     let stopped = false;
     let last: { frame: VideoFrame; at: number } | null = null;
     let sequenceBefore: number | null = null;
+    let newestShown: number | null = null;
 
     function write(frame: VideoFrame) {
         if (stopped || (writer.desiredSize ?? 0) <= 0) return frame.close();
@@ -31,11 +32,15 @@ export function slotWay(quality: string, onFirst: () => void): PictureWay | null
     const card = cardPictures(quality, () => write(placeholder(stamp())));
 
     function takeSlot(slot: LoadedSlot, sequence: number) {
-        const gap = sequenceBefore !== null && sequence !== (sequenceBefore + 1) % 2 ** 32;
+        const gap = slot.sequence !== sequence || (sequenceBefore !== null && sequence !== (sequenceBefore + 1) % 2 ** 32);
         sequenceBefore = sequence;
         if (slot.format === "H264") return card?.take(slot, gap);
         card?.setInUse(false);
-        if (slot.frame) write(new VideoFrame(slot.frame, { timestamp: stamp(slot.time) }));
+        // Beside a game every slot may be used again before it is fetched. A later picture is as good, in its turn.
+        if (slot.frame && (newestShown === null || ((slot.sequence - newestShown) | 0) > 0)) {
+            newestShown = slot.sequence;
+            write(new VideoFrame(slot.frame, { timestamp: stamp(slot.time) }));
+        }
         slot.frame?.close();
     }
 
