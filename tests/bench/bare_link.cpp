@@ -19,7 +19,7 @@ int main()
     constexpr int answer_type = 3;
     const std::string format = "application/x-rtp,media=video,encoding-name=H264,payload=96,clock-rate=90000,"
                                "ssrc=(uint)1,packetization-mode=(string)1,profile-level-id=(string)42e01f";
-    const auto parts = "webrtcbin name=webrtc fdsrc fd=3 blocksize=65536 ! flvdemux "
+    const auto parts = "webrtcbin name=webrtc fdsrc fd=3 blocksize=65536 ! flvdemux ! h264parse "
                        "! rtph264pay ssrc=1 mtu=1200 config-interval=-1 aggregate-mode=zero-latency "
                        "! capssetter replace=true caps=\"" +
                        format + "\" ! webrtc.sink_0";
