@@ -11,6 +11,7 @@ import { master, openBrowser, startWithVault } from "./vault.mjs";
 
 const password = 'aZ^@"ü€ß~é1 \\{ñ漢😀';
 const username = "mira.holm@mail.example";
+const refusal = "said:The page would not take it.";
 let desk, service, pexlo, main, save, browser;
 const ids = {};
 
@@ -27,7 +28,7 @@ const pages = {
 const xdotool = (...args) => desk.run("xdotool", args);
 const value = (id) => browser.page.$eval(`#${id}`, (field) => field.value);
 const offered = async () => (await pexlo.windows()).includes("vault-fill");
-const fill = (offer, id = ids.bank) => offer.invoke("vault_fill_run", { id, submit: false }).then(() => "filled", String);
+const fill = (offer, id) => offer.invoke("vault_fill_run", { id, submit: false }).then(() => "filled", String);
 
 async function offerAt(address) {
     await browser.visit(address);
@@ -53,6 +54,7 @@ before(async () => {
     ({ pexlo, main, save } = await startWithVault({ desk, service, as: "mira" }));
     await main.invoke("vault_create", { password: master });
     ids.bank = await save({ title: "Bank", url: "https://bank.example", username, password });
+    ids.long = await save({ title: "Long", url: "bank.example", username: "n".repeat(200), password });
     await save({ title: "Shop", url: "shop.example", username, password: "shop" });
     await save({ title: "My Steam", username: "Mira", password: "y@Zé" });
     await desk.run("setxkbmap", ["de"]);
@@ -99,28 +101,26 @@ test("a locked vault is opened in the offer, and look-alike addresses get none",
 });
 
 test("a page that leaves, hands the focus on or ends before the password gets none", async () => {
-    const refusal = "said:The page would not take it.";
-    const offer = await offerAt("bank.example/login/hands-on");
-    assert.equal(await fill(offer), refusal);
-    assert.deepEqual([await value("user"), await value("chat")], [username, ""]);
+    // A browser that is slow to answer ends a fill before the page has had its chance. Then it gets another.
+    const fillUntil = (path, id, cameToIt) =>
+        until(async () => {
+            const offer = await offerAt(`bank.example/login/${path}`);
+            await browser.page.focus("#user");
+            const told = await fill(offer, id);
+            assert.match(told, /^said:/);
+            return cameToIt(told);
+        }, `the refusal at ${path}`);
+    const refusedAfterName = async (told) => told === refusal && (await value("user")) === username;
 
-    await browser.visit("bank.example/login/one-field");
-    await browser.page.focus("#user");
-    assert.equal(await fill(offer), refusal);
-    assert.equal(await value("user"), username);
+    await fillUntil("hands-on", ids.bank, async (told) => {
+        assert.equal(await value("chat"), "");
+        return refusedAfterName(told);
+    });
+    await fillUntil("one-field", ids.bank, refusedAfterName);
 
-    // The page still calls its field focused while the keys would go to the address bar.
-    await browser.visit("bank.example/login");
-    const filling = fill(offer, await save({ title: "Long", url: "bank.example", username: "n".repeat(200), password }));
-    await until(async () => (await value("user")).startsWith("nn"), "the typing");
-    await xdotool("mousemove", "450", "63", "click", "1");
-    assert.equal(await filling, refusal);
-    assert.equal(await value("pass"), "");
-
-    assert.match(await fill(await offerAt("bank.example/login/leaves")), /^said:The page (would not take it|changed)/);
-    await until(() => browser.page.url().includes("evil.example"), "the other page");
+    await fillUntil("leaves", ids.long, () => browser.page.url().includes("evil.example"));
     await browser.page.waitForSelector("#pass");
-    assert.ok(username.includes(await value("pass")), "more than the name's rest arrived");
+    assert.match(await value("pass"), /^n*$/, "more than the name's rest arrived");
 });
 
 test("a browser that hangs freezes nothing, and is served afterwards", async () => {
@@ -138,6 +138,16 @@ test("a browser that hangs freezes nothing, and is served afterwards", async () 
     await press(offer, "li button");
     await until(async () => (await value("pass")) === password, "the password");
     assert.equal(await value("user"), username);
+});
+
+// The last with the browser: a key that was on its way lands in the address bar, and stays there from page to page.
+test("a click into the address bar ends the typing, though the page still calls its field focused", async () => {
+    await offerAt("shop.example/login"); // the bank's offer was used up
+    const filling = fill(await offerAt("bank.example/login"), ids.long);
+    await until(async () => (await value("user")).startsWith("nn"), "the typing");
+    await xdotool("mousemove", "450", "63", "click", "1");
+    assert.equal(await filling, refusal);
+    assert.equal(await value("pass"), "");
 });
 
 test("Steam's window gets name, Tab, password and Enter", async () => {

@@ -39,8 +39,8 @@ private:
 
     Core& core_;
     Guarded<std::optional<Offer>> offer_;
-    Guarded<std::vector<std::string>>
-        known_hosts_; // as last seen: all that is known while the vault is locked
+    // As last seen: all that is known while the vault is locked.
+    Guarded<std::vector<std::string>> known_hosts_;
     int misses_ = 0;
     std::mutex filling_; // there is one keyboard
 };

@@ -211,7 +211,8 @@ private:
         // Behind a page's last field the Tab leads to the browser's own controls.
         bool moved = TRY(keyboard_.await([&] { return !view_.has_focus(*first); }));
         auto next = moved ? view_.focused() : std::nullopt;
-        if (!next)
+        // Where the password is asked on a page of its own, a button comes next: a space would press it.
+        if (!next || next->kind == PageElement::Kind::Other)
             return said(not_taken);
         if (!shows_site())
             return said(changed);
@@ -253,23 +254,24 @@ Result<> fill_steam_login(const Platform& system, Clock& clock, std::uint64_t wi
 {
     TRY(check_typable(login));
     Keyboard keyboard(system, clock, window);
-    auto in_front_after = [&](int milliseconds, std::string_view otherwise) -> Result<> {
+    auto in_front_after = [&](int milliseconds, const char* otherwise) -> Result<> {
         TRY(keyboard.pause(milliseconds));
         if (!keyboard.front())
-            return said(fmt::format("Another window came to the front, so {}.", otherwise));
+            return said(otherwise);
         return {};
     };
+    constexpr auto no_password = "Another window came to the front, so the password was not typed.";
 
     TRY(keyboard.bring_to_front("Steam's sign-in window"));
-    TRY(in_front_after(350, "nothing was typed"));
+    TRY(in_front_after(350, "Another window came to the front, so nothing was typed."));
     TRY(keyboard.type(login.username));
-    TRY(in_front_after(80, "the password was not typed"));
+    TRY(in_front_after(80, no_password));
     TRY(keyboard.press(&Typist::press_tab));
-    TRY(in_front_after(120, "the password was not typed"));
+    TRY(in_front_after(120, no_password));
     TRY(keyboard.type(login.password.reveal()));
     if (!submit)
         return {};
-    TRY(in_front_after(120, "the sign-in was not sent"));
+    TRY(in_front_after(120, "Another window came to the front, so the sign-in was not sent."));
     return keyboard.press(&Typist::press_enter);
 }
 

@@ -108,6 +108,12 @@ TEST(Fill, TypesIntoThePagesOwnFieldsAndNowhereElse)
              s.after("<tab>", [&s] { s.page.focus = "address bar"; });
          },
          "[name]<all>me<tab> The page would not take it."},
+        {[](Scene& s) {
+             s.without_password_field();
+             s.page.fields[1] = {"next", Other, 200};
+             s.after("<tab>", [&s] { s.page.focus = "next"; });
+         },
+         "[name]<all>me<tab> The page would not take it."},
         {[](Scene& s) { s.without_password_field(); }, "[name]<all>me<tab> The page would not take it."},
         {[](Scene& s) {
              s.without_password_field();
