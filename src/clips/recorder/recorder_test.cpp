@@ -99,6 +99,16 @@ TEST_F(RecorderTest, SettingsAreKeptWithinBoundsAndTakeTheirKeys)
     EXPECT_EQ(recorded_kbps({2560, 1440}, {.quality = RecorderQuality::High}), 49'777);
 }
 
+TEST_F(RecorderTest, TheKeysComeAndGoWithTheAddOn)
+{
+    settings.when = RecordWhen::Game;
+    apply();
+    ASSERT_TRUE(core.modules->remove("clips"));
+    EXPECT_FALSE(keys->press("Alt+F8"));
+    ASSERT_TRUE(core.modules->keep("clips", {}, "{}"));
+    EXPECT_TRUE(keys->press("Alt+F8"));
+}
+
 TEST_F(RecorderTest, BeginsAnewOnlyForWhatShapesTheRecording)
 {
     settings.when = RecordWhen::Game;

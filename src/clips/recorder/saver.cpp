@@ -46,11 +46,11 @@ std::string safe_name(std::string_view title, std::string_view otherwise)
     return name.empty() ? std::string(otherwise) : name;
 }
 
-Result<Path> made_folder(const Path& output, std::string_view game, std::string_view for_what)
+Result<Path> made_folder(const Path& output, std::string_view game, const char* otherwise)
 {
     auto folder = output / safe_name(game, "Desktop");
     if (!make_folder(folder))
-        return said(fmt::format("The folder for {} could not be made.", for_what));
+        return said(otherwise);
     return folder;
 }
 
@@ -160,7 +160,8 @@ Result<Saver::Saved> Saver::join_clip(const ClipWish& wish)
     if (segments.empty())
         return said("Nothing has been recorded yet.");
 
-    auto folder = TRY(made_folder(recorder_.output_folder(), wish.game, "clips"));
+    auto folder =
+        TRY(made_folder(recorder_.output_folder(), wish.game, "The folder for clips could not be made."));
     auto file = TRY(reserve_dated(folder, wish.title, core_.clock->unix_seconds(), "mp4"));
     auto whole = TRY(ReservedFile::reserve(recorder_.work_folder, "clip-joined",
                                            [](int attempt) { return fmt::format("-{}.mp4", attempt); }));
@@ -198,7 +199,8 @@ Result<Saver::Saved> Saver::take_screenshot()
     if (!monitor)
         return not_captured(monitor.error());
     auto playing = game();
-    auto folder = TRY(made_folder(recorder_.output_folder(), playing, "screenshots"));
+    auto folder =
+        TRY(made_folder(recorder_.output_folder(), playing, "The folder for screenshots could not be made."));
     auto file = TRY(reserve_dated(folder, "", core_.clock->unix_seconds(), "png"));
     auto run = encoder_.run(joined({screen_input(core_.system, *monitor, 30, false),
                                     {"-frames:v", "1", "-update", "1", file.path().string()}}));

@@ -4,6 +4,7 @@
 
 #include "base/folder.h"
 #include "clips/library/clip_files.h"
+#include "modules/modules.h"
 #include "platform/folders.h"
 #include "platform/global_keys.h"
 
@@ -30,6 +31,11 @@ Triggers::Triggers(Core& core, Recorder& recorder, Saver& saver)
     : core_(core), recorder_(recorder), saver_(saver)
 {
     recorder.settings_changed.listen([this] { take_keys(); });
+    // Without the add-on the keys would do nothing, and there would be no page to give them up on.
+    core.modules->changed.listen([this](std::string_view id) {
+        if (id == "clips")
+            take_keys();
+    });
     recorder.passed.listen([this] { follow_medal(); });
     core.ending.listen([this] {
         std::scoped_lock lock(taking_keys_);
@@ -44,7 +50,7 @@ void Triggers::take_keys()
     keys_.clear();
     auto settings = recorder_.settings();
     KeyErrors errors;
-    if (settings.enabled && !ended_)
+    if (settings.enabled && !ended_ && core_.modules->is_installed("clips"))
         errors = {take_key(settings.clipKey, &Saver::save_clip),
                   take_key(settings.shotKey, &Saver::save_screenshot)};
     key_errors_.set(std::move(errors));
