@@ -12,6 +12,7 @@ import {
     rmSync,
     statSync,
     symlinkSync,
+    utimesSync,
     writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -48,6 +49,22 @@ const refusal = (promise) => promise.then(() => assert.fail("It was not refused.
 const pitches = async (file, track) => [...new Set((await beepsIn(file, track)).map(({ hertz }) => hertz))].sort();
 const listed = async (name) => (await main.invoke("clips_list")).find((one) => one.name === name);
 
+// A clip is made of the segments that were written in the last seconds, and those hold less than a clip's length while
+// the encoder is behind. So the last seven in a row are dated ahead: the next clip is long enough to be cut.
+const enoughToCut = () =>
+    until(() => {
+        const buffer = join(recorderIn(home), "buffer");
+        try {
+            const names = readdirSync(buffer).sort();
+            const last = names.slice(-7);
+            for (const name of names) utimesSync(join(buffer, name), 0, last.includes(name) ? Date.now() / 1000 + 3600 : 0);
+            const [first, , , , , , open] = last.map((name) => Number(name.match(/\d+/)));
+            return open - first === 6;
+        } catch (failure) {
+            if (failure.code !== "ENOENT") throw failure;
+        }
+    }, "twelve recorded seconds");
+
 test("the encoder comes from the service, and no other bytes do", async () => {
     const on = "GET A/modules/components/{file}";
     const { installed, downloadBytes } = await studio.state();
@@ -71,7 +88,7 @@ test("the encoder comes from the service, and no other bytes do", async () => {
 
 test("the key saves the last seconds without a hole, game and Discord each on a track", async () => {
     await studio.record();
-    await studio.buffered(12);
+    await studio.buffered(2);
     // What a clip ends with lies in the open segment: it must be on the disk before that is closed.
     const buffer = join(recorderIn(home), "buffer");
     const sizes = new Set();
@@ -81,6 +98,7 @@ test("the key saves the last seconds without a hole, game and Discord each on a 
         return [...sizes].filter((one) => one.startsWith(open)).length > 3;
     }, "the open segment to grow");
 
+    await enoughToCut();
     ({ clip } = await studio.press("alt+F8"));
     file = await studio.fileOf(clip);
     assert.deepEqual([clip.kind, clip.seconds, clip.size], ["video", 10, statSync(file).size]);
@@ -116,6 +134,24 @@ test("the page plays and seeks a listed clip, and nothing else", async () => {
     assert.equal(await seek(`http://pexlo-clip.localhost/${clip.id}`), "refused");
     assert.equal((await listed(clip.name)).id, clip.id);
     assert.equal(await seek(await main.invoke("clips_url", { id: clip.id })), 640);
+});
+
+test("a file that has taken another's place plays as itself", async () => {
+    const path = join(dirname(file), "again.mp4");
+    for (const seconds of [1, 2]) {
+        await ffmpeg("-i", file, "-t", seconds, "-an", "-preset", "ultrafast", path);
+        const address = await main.invoke("clips_url", { id: (await listed("again.mp4")).id });
+        const played = await main.evaluate(
+            (src) =>
+                new Promise((resolve, reject) => {
+                    const video = Object.assign(document.createElement("video"), { src, onerror: reject });
+                    video.oncanplaythrough = () => resolve(video.duration);
+                    (window.played ??= []).push(video);
+                }),
+            address,
+        );
+        assert.equal(Math.round(played), seconds);
+    }
 });
 
 test("an export holds the chosen seconds, rectangle and tracks", async () => {
@@ -207,14 +243,20 @@ test("a full disk gets a sentence and leaves no half file; with room again the c
     const disk = await smallDisk(studio);
     if (!disk) return t.skip("This user may not mount a disk.");
     await listed(clip.name);
-    await studio.record({ folder: disk.folder });
     disk.fill();
+    // One that is shorter than asked for is only moved.
+    await studio.record({ folder: disk.folder, seconds: 600 });
+    await enoughToCut();
+    assert.equal(await refusal(studio.save("clips_clip_now")), "said:The clip could not be saved.");
+    await studio.record({ folder: disk.folder });
+    await enoughToCut();
     assert.equal(await refusal(studio.save("clips_clip_now")), "said:The clip could not be cut: The disk is full.");
     assert.equal(await refusal(studio.save("clips_screenshot_now")), "said:The screen could not be captured: The disk is full.");
     const exported = main.invoke("clips_export", { id: clip.id, request: { start: 1, end: 2, target: "save" } });
     assert.equal(await refusal(exported), "said:The copy could not be made: The disk is full.");
     assert.deepEqual(readdirSync(join(disk.folder, "Desktop")), []);
     disk.free();
+    await enoughToCut();
     await ffmpeg("-xerror", "-i", await studio.fileOf(await studio.save("clips_clip_now")), "-f", "null", "-");
 });
 

@@ -184,8 +184,7 @@ Result<> clips_favorite(Core& core, std::string id, bool on)
 
 Result<std::string> clips_url(Core& core, std::string id)
 {
-    TRY(clip_file(core, id));
-    return "http://pexlo-clip.localhost/" + id;
+    return TRY(installed(core))->library.address(id);
 }
 
 Result<std::string> clips_thumb(Core& core, std::string id, std::optional<std::int32_t> size)

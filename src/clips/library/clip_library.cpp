@@ -4,6 +4,8 @@
 #include <numeric>
 #include <unordered_set>
 
+#include <fmt/format.h>
+
 #include "base/folder.h"
 #include "clips/kept_record.h"
 #include "clips/library/clip_files.h"
@@ -89,6 +91,15 @@ Result<Path> ClipLibrary::find(const std::string& id)
     if (auto entry = entry_at(path); !entry || entry->kind != FolderEntry::Kind::File)
         return rejected(404);
     return Path(path);
+}
+
+Result<std::string> ClipLibrary::address(const std::string& id)
+{
+    // The page's engine keeps what it has played at an address, and cannot be told not to.
+    auto file = entry_at(TRY(find(id))).value_or(FolderEntry{});
+    auto version = fmt::format("?{}-{}", file.modified, file.size);
+    bool is_first = first_versions_.lock()->try_emplace(id, version).first->second == version;
+    return "http://pexlo-clip.localhost/" + id + (is_first ? "" : version);
 }
 
 std::string ClipLibrary::register_file(const Path& file)

@@ -17,6 +17,8 @@ public:
     std::vector<ClipRow> list(const Path& own_folder, const SteamNames& steam_names);
     // The one way from an id to a file: rejected(404) for what is not listed, or is gone.
     Result<Path> find(const std::string& id);
+    // Where the page loads it. A file that has taken another's place has an address of its own.
+    Result<std::string> address(const std::string& id);
     // Makes a file findable that no list holds, or none yet; gives its id.
     std::string register_file(const Path& file);
     void forget(const std::string& id); // it was deleted
@@ -38,6 +40,7 @@ private:
     const Path choices_file_;
     Guarded<ClipChoices> choices_;
     Guarded<PathsById> listed_, registered_;
+    Guarded<std::unordered_map<std::string, std::string>> first_versions_; // of those whose address was given
 };
 
 }
