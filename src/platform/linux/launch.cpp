@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstring>
 #include <fstream>
 
 #include <fcntl.h>
@@ -35,8 +36,10 @@ bool is_windows_program(const Path& program)
         for (int stream = 0; stream <= 2; ++stream)
             dup2(nothing, stream);
     close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    // Only a bare name is searched for: the search hands a damaged program to the shell, and calls that a
+    // start.
     if (process == 0 && chdir(folder) == 0)
-        execvpe(arguments[0], arguments, environment);
+        (std::strchr(arguments[0], '/') ? execve : execvpe)(arguments[0], arguments, environment);
     int reason = errno;
     [[maybe_unused]] auto written = write(report, &reason, sizeof reason);
     _exit(127);

@@ -147,6 +147,8 @@ TEST_F(ProcessesTest, StartsProgramsThatGoOnWithoutIt)
     EXPECT_EQ(processes->start("C:\\Games\\Foo\\gone.exe", {}).error().message(), "missing");
     ASSERT_TRUE(replace_file(pc / "drive_c/Games/Foo/text.exe", "no program"));
     EXPECT_EQ(processes->start("C:\\Games\\Foo\\text.exe", {}).error().message(), "failed");
+    std::filesystem::permissions(pc / "drive_c/Games/Foo/text.exe", std::filesystem::perms::owner_all);
+    EXPECT_EQ(processes->start("C:\\Games\\Foo\\text.exe", {}).error().message(), "failed");
 }
 
 }
