@@ -27,6 +27,19 @@ bool is_workplace(std::string_view label)
     return label == "main" || label.starts_with("chat-") || is_call_window(label);
 }
 
+// What these windows show is not for the next account's eyes, nor to be answered in its name.
+void forget_account(Core& core)
+{
+    core.app->rate_prompt.set(std::nullopt);
+    core.app->pending_open.set(std::nullopt);
+    core.shell.post([&core] {
+        for (const auto& window : core.shell.windows())
+            if (auto label = window->label();
+                label.starts_with("chat-") || label == "rate" || label == "toast" || label == "message-toast")
+                window->destroy();
+    });
+}
+
 }
 
 void Windows::show_main()
@@ -260,7 +273,7 @@ void make_windows(Core& core)
     core.windows = std::make_shared<Windows>(core);
     core.toasts = std::make_shared<Toasts>(core);
     core.app->playing_changed.listen([&core] { refresh_tray(core); });
-    core.signed_out.listen([&core] { core.app->rate_prompt.set(std::nullopt); });
+    core.signed_out.listen([&core] { forget_account(core); });
 }
 
 std::string call_window_label(std::string_view username)

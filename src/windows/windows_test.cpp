@@ -71,6 +71,17 @@ TEST_F(WindowsTest, ChatsAndCallsOpenOnceForEachPerson)
     EXPECT_EQ(core.windows->open_call("ann", "Ann", "video").error().text(), "rejected:400");
 }
 
+TEST_F(WindowsTest, TheAccountTakesItsChatsAndQuestionsAlong)
+{
+    core.windows->show_main();
+    ASSERT_TRUE(core.windows->open_chat("ann", "Ann"));
+    core.windows->ask_for_rating({.key = "STEAM:1"});
+    core.toasts->show_message({.username = "ann", .text = "Between us"});
+    ASSERT_EQ(shell.windows().size(), 4U);
+    core.sign_out();
+    EXPECT_THAT(shell.windows(), testing::ElementsAre(shell.find("main")));
+}
+
 TEST(Places, ThePickerStandsBesideItsFieldAndWhollyOnTheScreen)
 {
     FakeShell shell;
