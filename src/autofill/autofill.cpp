@@ -30,6 +30,24 @@ std::string name_of(const std::optional<std::string>& host)
 
 }
 
+Autofill::Autofill(Core& core) : core_(core)
+{
+    core.app->settings_changed.listen([this](const Settings& before, const Settings& now) {
+        if (!now.vaultFill)
+            withdraw();
+        else if (!before.vaultFill)
+            core_.clock->ring(switched_on_);
+    });
+    core.modules->changed.listen([this](std::string_view) { core_.clock->ring(switched_on_); });
+}
+
+void Autofill::keep_watch()
+{
+    auto pause = [this] { return is_on() || offer_.copy() ? between_polls : Hours(24); };
+    while (core_.clock->wait(pause(), switched_on_) != Clock::Woke::Stopping)
+        poll();
+}
+
 void Autofill::poll()
 {
     auto form = is_on() ? find_form() : std::nullopt;
@@ -179,18 +197,11 @@ std::optional<std::vector<EntryRow>> Autofill::rows()
 void make_autofill(Core& core)
 {
     core.autofill = std::make_shared<Autofill>(core);
-    core.app->settings_changed.listen([&core](const Settings&, const Settings& now) {
-        if (!now.vaultFill)
-            core.autofill->withdraw();
-    });
 }
 
 void begin_autofill(Core& core)
 {
-    core.run([&core] {
-        while (core.clock->wait(between_polls))
-            core.autofill->poll();
-    });
+    core.run([&core] { core.autofill->keep_watch(); });
 }
 
 void add_autofill_commands(Commands& commands)

@@ -13,8 +13,9 @@ class Commands;
 
 class Autofill {
 public:
-    explicit Autofill(Core& core) : core_(core) {}
+    explicit Autofill(Core& core);
 
+    void keep_watch(); // polls until the program ends, and sleeps while it is switched off
     // Looks for a form once, and makes, keeps or withdraws the offer. For one thread.
     void poll();
 
@@ -42,6 +43,7 @@ private:
     // As last seen: all that is known while the vault is locked.
     Guarded<std::vector<std::string>> known_hosts_;
     int misses_ = 0;
+    Bell switched_on_;
     std::mutex filling_; // there is one keyboard
 };
 

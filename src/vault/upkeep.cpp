@@ -9,9 +9,20 @@ namespace pexlo {
 
 namespace {
 
+constexpr Milliseconds until_it_changes = Hours(24);
+
+std::shared_ptr<Bell> bell_for_changes(Core& core)
+{
+    auto bell = std::make_shared<Bell>();
+    core.vault->changed.listen([&core, bell] { core.clock->ring(*bell); });
+    return bell;
+}
+
 void lock_idle_vault(Core& core)
 {
-    while (core.clock->wait(Seconds(10)))
+    auto changed = bell_for_changes(core);
+    while (core.clock->wait(core.vault->status().unlocked ? Seconds(10) : until_it_changes, *changed) !=
+           Clock::Woke::Stopping)
         if (core.vault->lock_if_idle())
             core.emit_changed("vault:locked");
 }
@@ -43,7 +54,12 @@ void keep_vault_copied(Core& core)
     if (core.vault->exists())
         copied = core.vault->changes();
     bool copy_there = true; // perhaps: an earlier run may have left one
-    while (core.clock->wait(Seconds(3))) {
+    auto changed = bell_for_changes(core);
+    for (;;) {
+        if (copied == core.vault->changes())
+            core.clock->wait(until_it_changes, *changed);
+        if (!core.clock->wait(Seconds(3))) // further changes go along
+            return;
         auto changes = core.vault->changes();
         if (copied == changes || !core.api->has_token())
             continue;

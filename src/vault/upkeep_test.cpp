@@ -18,6 +18,7 @@ protected:
 
     void pass(Milliseconds time)
     {
+        clock->await_sleepers(2); // a change has woken them
         clock->advance(time);
         clock->await_sleepers(2);
     }

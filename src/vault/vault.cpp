@@ -76,7 +76,7 @@ Result<> Vault::unlock(const Secret& password)
     guesses_.set({});
     copied_to_phone_ = opened.vault->content.phoneCopy;
     state_.set(std::move(opened.vault));
-    ++changes_;
+    note_change();
     return {};
 }
 
@@ -108,7 +108,7 @@ Result<> Vault::change_password(const Secret& current, const Secret& wanted)
         (*state)->sealed = std::move(sealed);
     }
     copied_to_phone_ = phone_copy;
-    ++changes_;
+    note_change();
     return {};
 }
 
@@ -138,7 +138,7 @@ Result<> Vault::wipe()
     std::scoped_lock writing(writing_);
     lock();
     copied_to_phone_ = false;
-    ++changes_;
+    note_change();
     delete_older_versions(file_);
     std::error_code failed;
     std::filesystem::remove(file_, failed);
@@ -227,8 +227,14 @@ Result<> Vault::change(const Edit& edit)
     }
     TRY(write_vault_file(file_, file));
     copied_to_phone_ = phone_copy;
-    ++changes_;
+    note_change();
     return {};
+}
+
+void Vault::note_change()
+{
+    ++changes_;
+    changed.emit();
 }
 
 std::string Vault::now() const

@@ -68,6 +68,7 @@ public:
     const Path& file() const { return file_; }
     bool exists() const;
     std::uint64_t changes() const { return changes_; } // grows with each unlocking, write and wipe
+    Signal<> changed;                                  // it has grown
     bool copied_to_phone() const { return copied_to_phone_; }
 
 private:
@@ -91,6 +92,7 @@ private:
 
     Result<Opened> open(const Secret& password);
     Result<> change(const Edit& edit);
+    void note_change();
     std::string now() const;
 
     const Path file_;

@@ -1,14 +1,12 @@
 // What the program costs beside the engine that draws its pages, and what it does while somebody plays: signed in, with every
 // add-on, the vault unlocked, the link host listening and the recorder off.
 
-import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { fileURLToPath } from "node:url";
 
 import { startService } from "../../service/service.mjs";
 import { startChatter } from "../chatters.mjs";
-import { openDesk, start, until } from "../driver.mjs";
+import { laySamplePc, openDesk, start, until } from "../driver.mjs";
 import { memoryOf, processorTime, threadsOf } from "../usage.mjs";
 import { master } from "../vault.mjs";
 import { timeToPaint } from "./window.mjs";
@@ -22,9 +20,8 @@ export async function measure() {
     const desk = await openDesk({ sound: true, keyring: true });
     const service = await startService();
     try {
-        const own = { desk, service, pc: join(desk.folder, "pc"), data: join(desk.folder, "home") };
+        const own = { desk, service, pc: laySamplePc(join(desk.folder, "pc")), data: join(desk.folder, "home") };
         const bare = { desk, data: join(desk.folder, "bare"), program: process.env.PEXLO_BARE_WINDOW };
-        execFileSync(fileURLToPath(new URL("../pc/make.sh", import.meta.url)), [own.pc]);
         const first = await startChatter(service, "mira", own);
         await equip(first.main).finally(first.stop);
         return [await startRow(own, bare), ...(await runningRows(own, await bareMemory(bare)))];
@@ -78,12 +75,10 @@ async function runningRows(options, bare) {
         const { key } = (await main.invoke("library_local")).find(({ name }) => name === "Glimmerhaul");
         await main.invoke("play_game", { key });
         await until(async () => (await main.invoke("app_state")).playing, "the game");
-        // The vault stays unlocked only as long as the main window's page lives.
-        await main.invoke("window_keep_alive", { on: true });
-        await main.invoke("window_control", { action: "close" });
-        rows.push(...(await idleRows("in the tray, page and vault open", pexlo)));
+        // Closing the window locks the vault, so that is measured first.
+        await main.invoke("window_control", { action: "minimize" });
+        rows.push(...(await idleRows("minimized with the vault unlocked", pexlo)));
 
-        await main.invoke("window_keep_alive", { on: false });
         await main.invoke("window_control", { action: "close" }).catch(() => {}); // gone before it answers
         await until(async () => !(await pexlo.windows()).length, "the window to close");
         rows.push(...(await idleRows("in the tray", pexlo)));

@@ -5,7 +5,6 @@
 #include <memory>
 #include <thread>
 
-#include "base/guarded.h"
 #include "platform/linux/services.h"
 #include "platform/linux/x_server.h"
 
@@ -47,7 +46,7 @@ class LinuxDesktop final : public Desktop {
 public:
     std::optional<ProcessId> foreground_process() override
     {
-        return ask([](const XServer& server) -> std::optional<ProcessId> {
+        return server_.ask([](const XServer& server) -> std::optional<ProcessId> {
             auto window = server.active_window();
             return window ? server.process_of(*window) : std::nullopt;
         });
@@ -55,7 +54,7 @@ public:
 
     std::optional<FrontWindow> front_window() override
     {
-        return ask([](const XServer& server) -> std::optional<FrontWindow> {
+        return server_.ask([](const XServer& server) -> std::optional<FrontWindow> {
             auto window = server.active_window();
             auto area = window ? area_of(server, *window) : std::nullopt;
             if (!area)
@@ -66,7 +65,8 @@ public:
 
     void bring_to_front(std::uint64_t window) override
     {
-        ask([&](const XServer& server) { return activate(server, static_cast<xcb_window_t>(window)); });
+        server_.ask(
+            [&](const XServer& server) { return activate(server, static_cast<xcb_window_t>(window)); });
     }
 
     Hold watch_front(std::function<void()> changed) override
@@ -92,12 +92,12 @@ public:
 
     std::uint32_t idle_seconds() override
     {
-        return ask([](const XServer& server) { return server.idle_millis() / 1000; });
+        return server_.ask([](const XServer& server) { return server.idle_millis() / 1000; });
     }
 
     std::size_t windows_of(std::span<const ProcessId> processes, bool close) override
     {
-        return ask([&](const XServer& server) {
+        return server_.ask([&](const XServer& server) {
             std::size_t count = 0;
             for (auto window : server.windows()) {
                 auto process = server.process_of(window);
@@ -113,7 +113,7 @@ public:
 
     bool full_screen() override
     {
-        return ask([](const XServer& server) {
+        return server_.ask([](const XServer& server) {
             auto window = server.active_window();
             if (!window)
                 return false;
@@ -123,17 +123,7 @@ public:
     }
 
 private:
-    // What the question gives; nothing, 0 or false without a server. One that went away is looked for again.
-    template <class Question>
-    std::invoke_result_t<Question, const XServer&> ask(Question&& question)
-    {
-        auto server = server_.lock();
-        if (!*server || !(*server)->works())
-            *server = std::make_unique<XServer>();
-        return (*server)->works() ? question(**server) : std::invoke_result_t<Question, const XServer&>{};
-    }
-
-    Guarded<std::unique_ptr<XServer>> server_;
+    KeptXServer server_;
 };
 
 }

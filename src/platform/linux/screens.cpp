@@ -80,13 +80,14 @@ public:
 
     std::vector<ScreenWindow> windows() override
     {
-        std::vector<ScreenWindow> windows;
-        if (XServer server; server.works())
+        return server_.ask([](const XServer& server) {
+            std::vector<ScreenWindow> windows;
             for (auto window : server.windows())
                 if (auto area = area_of(server, window))
                     windows.push_back({window, title_of(server, window), server.process_of(window), *area,
                                        is_minimized(server, window), class_of(server, window)});
-        return windows;
+            return windows;
+        });
     }
 
     std::optional<Pixels> window_icon(std::uint64_t window, std::uint32_t size) override
@@ -109,6 +110,9 @@ public:
     {
         return start_capture(source, Pointer::Drawn);
     }
+
+private:
+    KeptXServer server_;
 };
 
 }

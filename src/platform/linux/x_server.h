@@ -11,6 +11,7 @@
 
 #include <xcb/xcb.h>
 
+#include "base/guarded.h"
 #include "platform/processes.h"
 
 namespace pexlo {
@@ -70,6 +71,23 @@ private:
     const xcb_screen_t* screen_ = nullptr;
     mutable std::map<std::string, xcb_atom_t, std::less<>> atoms_;
     bool has_clients_ = false, has_idle_time_ = false;
+};
+
+// For questions that come again and again, from any thread. A server that went away is looked for again.
+class KeptXServer {
+public:
+    // What the question gives; nothing, 0 or false without a server.
+    template <class Question>
+    std::invoke_result_t<Question, const XServer&> ask(Question&& question)
+    {
+        auto server = server_.lock();
+        if (!*server || !(*server)->works())
+            *server = std::make_unique<XServer>();
+        return (*server)->works() ? question(**server) : std::invoke_result_t<Question, const XServer&>{};
+    }
+
+private:
+    Guarded<std::unique_ptr<XServer>> server_;
 };
 
 }
