@@ -37,7 +37,7 @@ namespace pexlo {
 
 namespace {
 
-constexpr auto version = "0.36.2";
+constexpr auto version = PEXLO_VERSION;
 
 // {}: the digests of the page's scripts.
 constexpr auto content_policy =

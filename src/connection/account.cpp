@@ -44,7 +44,12 @@ void Account::load()
         loading_ = false;
         core_.clock->ring(loaded_);
     });
-    (void)core_.clock->wait(patience, loaded_);
+}
+
+void Account::await_briefly()
+{
+    if (core_.clock->wait(patience, loaded_) == Clock::Woke::Bell)
+        core_.clock->ring(loaded_); // for the next one who waits
 }
 
 bool Account::await_signed_in()

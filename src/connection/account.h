@@ -14,9 +14,10 @@ class Account {
 public:
     explicit Account(Core& core);
 
-    // Reads what the last run left. Returns soon, also when the system first asks the person for the password
-    // of its keyring: then the page hears of the account once it is known.
-    void load();
+    void load(); // begins to read what the last run left
+    // Returns soon, also when the system first asks the person for the password of its keyring: then the page
+    // hears of the account once it is known.
+    void await_briefly();
     bool await_signed_in(); // waits until the keyring has answered
 
     // From now on this PC belongs to the token's account. Where a history is left, the token is not used

@@ -18,6 +18,12 @@ Secret kept(const std::string& token, const std::string& origin = "https://servi
     return Secret(write_json({{"origin", origin}, {"token", token}}));
 }
 
+void load_account(Core& core)
+{
+    core.connection->account->load();
+    core.connection->account->await_briefly();
+}
+
 class AccountTest : public ConnectionTest {
 protected:
     AccountTest() { core->api->set_token({}); }
@@ -75,7 +81,7 @@ TEST_F(LockedKeyringTest, ThePageHearsOfTheAccountOnceItIsUnlocked)
     ASSERT_TRUE(core->store->replace_installed(
         {{.external_id = "1", .name = "Foo", .source = GameSource::Steam}}, 1));
     core->library->games_scanned.emit();
-    auto load = std::async([&] { core->connection->account->load(); });
+    auto load = std::async([&] { load_account(*core); });
     pass(Seconds(2), 2);
     load.get();
     EXPECT_FALSE(core->api->has_token());
@@ -87,7 +93,7 @@ TEST_F(LockedKeyringTest, ThePageHearsOfTheAccountOnceItIsUnlocked)
 
 TEST_F(LockedKeyringTest, WhatIsDoneOnceAtTheStartWaitsForIt)
 {
-    auto load = std::async([&] { core->connection->account->load(); });
+    auto load = std::async([&] { load_account(*core); });
     pass(Seconds(2), 2);
     load.get();
     core->connection->messages->begin();
@@ -101,7 +107,7 @@ TEST_F(LockedKeyringTest, WhatIsDoneOnceAtTheStartWaitsForIt)
 
 TEST_F(LockedKeyringTest, TheProgramEndsWithoutIt)
 {
-    auto load = std::async([&] { core->connection->account->load(); });
+    auto load = std::async([&] { load_account(*core); });
     pass(Seconds(2), 2);
     load.get();
     end();
@@ -112,7 +118,7 @@ TEST_F(AccountTest, LastsOverARestart)
 {
     keep_account(kept("token"));
     ASSERT_TRUE(core->store->kv_set("last_ok_at", "1700000000"));
-    core->connection->account->load();
+    load_account(*core);
     EXPECT_TRUE(signed_in());
     EXPECT_EQ(core->app->profile.copy()->displayName, "Sam");
     EXPECT_EQ(core->app->sync.copy().lastOkAt, "2023-11-14T22:13:20Z");
@@ -122,20 +128,20 @@ TEST_F(AccountTest, IsNotShownWithoutItsToken)
 {
     for (std::string token : {"", "  "}) {
         keep_account(kept(token));
-        core->connection->account->load();
+        load_account(*core);
         EXPECT_FALSE(core->api->has_token());
         EXPECT_FALSE(core->app->profile.copy());
     }
     keep_account(kept("token"));
     pc.secrets->broken = true;
-    core->connection->account->load();
+    load_account(*core);
     EXPECT_FALSE(core->api->has_token());
 }
 
 TEST_F(AccountTest, ATokenOfAnotherServiceIsNeitherSentNorLost)
 {
     keep_account(kept("token", "https://other.test"));
-    core->connection->account->load();
+    load_account(*core);
     EXPECT_FALSE(core->api->has_token());
     EXPECT_EQ(core->store->kv_get("profile"), profile);
     end();

@@ -124,6 +124,8 @@ void make_connection(Core& core)
 
 void begin_connection(Core& core)
 {
+    // The keyring was read while the window was made. Its page is to find the account there.
+    core.connection->account->await_briefly();
     core.connection->presence->begin();
     core.connection->sessions->begin();
     core.connection->friends->begin();

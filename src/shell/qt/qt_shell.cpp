@@ -8,9 +8,12 @@
 #include <QScreen>
 #include <QSslConfiguration>
 #include <QSystemTrayIcon>
+#include <QThreadPool>
+#include <QTimer>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 
+#include "base/memory.h"
 #include "base/text.h"
 #include "shell/channel.h"
 #include "shell/qt/qt_text.h"
@@ -250,8 +253,12 @@ void QtShell::exit(int code)
 
 void QtShell::window_event(WindowEvent& event)
 {
-    if (event.kind == WindowEvent::Kind::Destroyed)
+    if (event.kind == WindowEvent::Kind::Destroyed) {
         windows_.erase(event.label);
+        // The engine takes its page apart by and by.
+        QTimer::singleShot(std::chrono::seconds(3), qApp,
+                           [] { QThreadPool::globalInstance()->start(return_unused_memory); });
+    }
     if (ended_)
         return;
     application_.on_window_event(event);

@@ -46,6 +46,9 @@ std::vector<char*> engine_arguments(char* program)
 QPalette dark()
 {
     QPalette palette(QColor(0x1c, 0x22, 0x1f), QColor(0x12, 0x17, 0x14));
+    palette.setColor(QPalette::Base, QColor(0x12, 0x17, 0x14));
+    palette.setColor(QPalette::Disabled, QPalette::Text, QColor(0x9a, 0xa3, 0x9d));
+    palette.setColor(QPalette::Disabled, QPalette::Light, Qt::transparent); // else such a text gets a shadow
     palette.setColor(QPalette::Highlight, QColor(0x2b, 0xff, 0x6e));
     palette.setColor(QPalette::HighlightedText, Qt::black);
     return palette;

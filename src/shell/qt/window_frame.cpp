@@ -123,8 +123,7 @@ void WindowFrame::load_page()
     // its plain background.
     view->hide();
     connect(page, &QWebEnginePage::loadFinished, this, [this] {
-        view->show();
-        view->setFocus();
+        show_page();
         if (options_.on_loaded)
             options_.on_loaded();
     });
@@ -140,6 +139,8 @@ void WindowFrame::load_page()
     bridge =
         std::make_unique<PageBridge>([this](int id, std::string command, std::string arguments, bool bytes) {
             answer_call(id, std::move(command), std::move(arguments), bytes);
+            // Its scripts run. "Loaded" would also wait for every picture that they fetch from the service.
+            show_page();
         });
     auto* channel = new QWebChannel(page);
     channel->registerObject("native", bridge.get());
@@ -149,6 +150,14 @@ void WindowFrame::load_page()
                                                   (cuts_clear_areas_ ? nothing_shines_through : "") +
                                                   options_.first_script));
     page->load(QUrl(QString(page_origin) + "/" + qt_text(options_.page)));
+}
+
+void WindowFrame::show_page()
+{
+    if (!view->isHidden())
+        return;
+    view->show();
+    view->setFocus();
 }
 
 void WindowFrame::load_outside_address()

@@ -49,6 +49,7 @@ protected:
 
 private:
     void load_page();
+    void show_page();
     void load_outside_address();
     void report(WindowEvent::Kind kind);
     void answer_call(int id, std::string command, std::string arguments, bool bytes);
