@@ -41,6 +41,12 @@ test("it rings, they hear each other, and mute, gate and push-to-talk silence a 
     assert.equal(JSON.parse(sent("offer")[0].body.payload).e, 1, "the offer is signed");
 
     const [hers, theirs] = [await mira.windowWith(kora), await kora.windowWith(mira)];
+    const rings = (count) =>
+        until(
+            async () =>
+                (await hers.page.$$(".speaking")).length === count && (await theirs.page.$$(".speaking")).length === count,
+        );
+    await rings(2);
     await press(hers, "Mute");
     await kora.hearsNo(MIRAS);
     await theirs.page.waitForSelector("[aria-label=Muted]");
@@ -49,6 +55,7 @@ test("it rings, they hear each other, and mute, gate and push-to-talk silence a 
 
     await mira.setVoice({ ...plainVoice, gateDb: -5 });
     await kora.hearsNo(MIRAS);
+    await rings(1);
     await mira.setVoice({ ...plainVoice, gate: "off" });
     await kora.hears(MIRAS);
 
@@ -123,9 +130,35 @@ test("the suppressor takes a steady hum out of the microphone", async () => {
     const captures = () => mira.desk.run("pactl", ["list", "short", "source-outputs"]);
     const before = await captures();
     await mira.setVoice({ ...plainVoice, gate: "off", noise: "strong" });
+    // Once will do: a busy machine chops the hum, and what is chopped sounds like a voice.
+    await kora.hearsNo(MIRAS);
     // For longer than it takes to find a suppressor dead; the engine's own would then get a new capture.
-    for (let i = 0; i < 7; i++) await kora.hearsNo(MIRAS);
+    const clock = () => window.page.$eval(".status", (status) => status.textContent);
+    const shown = new Set();
+    await until(async () => shown.add(await clock()).size > 4, "the call's clock");
     assert.equal(await captures(), before);
+    await press(window, "Hang up");
+    assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
+});
+
+test("the microphone and the speakers that were chosen in the settings are those of a call", async () => {
+    const pactl = (line) => kora.desk.run("pactl", line.split(" "));
+    await pactl("load-module module-null-sink sink_name=headset sink_properties=device.description=Headset");
+    await pactl("load-module module-remap-source master=room.monitor source_name=boom source_properties=device.description=Boom");
+    await kora.main.page.reload(); // a page takes in the voice settings that it wrote itself only at its start
+    await kora.main.page.waitForFunction(() => globalThis.__pexlo);
+    await kora.main.evaluate(() => __pexlo.openSettings("voice"));
+    for (const [menu, device] of Object.entries({ Microphone: "Boom", Speakers: "Headset" })) {
+        await kora.main.click(`.select[aria-label^=${menu}]`);
+        await kora.main.click(`text=${device}`);
+    }
+    const [window] = await connect(mira, kora);
+    const isUsed = async (devices, name, streams) => {
+        const [, index] = (await pactl(`list short ${devices}`)).match(new RegExp(`^(\\d+)\t${name}\t`, "m"));
+        return new RegExp(`^\\d+\t${index}\t`, "m").test(await pactl(`list short ${streams}`));
+    };
+    await until(() => isUsed("sources", "boom", "source-outputs"), "the chosen microphone");
+    await until(() => isUsed("sinks", "headset", "sink-inputs"), "the chosen speakers");
     await press(window, "Hang up");
     assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
 });

@@ -40,6 +40,11 @@ Page::Page(const WindowContext& context, std::function<bool(std::string_view)> m
                                      captures && is_own_page(origin) ? PermissionGrantedByUser
                                                                      : PermissionDeniedByUser);
             });
+    // Ahead of any asking: until then the engine names no microphone, speaker or camera to choose from.
+    connect(this, &QWebEnginePage::urlChanged, this, [this](const QUrl& url) {
+        if (is_own_page(url))
+            setFeaturePermission(url, MediaAudioVideoCapture, PermissionGrantedByUser);
+    });
     // Any frame of somebody else's page may ask for a window, at any time.
     connect(this, &QWebEnginePage::newWindowRequested, this, [this](QWebEngineNewWindowRequest& request) {
         if (request.isUserInitiated() || is_own_page(url()))

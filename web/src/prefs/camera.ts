@@ -1,5 +1,7 @@
 // What the camera's preferences ask of a camera and of the line.
 
+import { watch } from "vue";
+import { exactly, readDevices } from "./devices";
 import { prefs } from "./index";
 
 const SIZES = {
@@ -8,12 +10,19 @@ const SIZES = {
     fhd: { width: 1920, height: 1080, bitrate: 3_000_000 },
 };
 
+// The constraints are wanted at once, so a chosen camera is looked up ahead.
+watch(
+    () => prefs.camera.device,
+    (device) => device && readDevices(),
+    { immediate: true },
+);
+
 export function cameraConstraints(): MediaStreamConstraints {
     const { device, size, fps } = prefs.camera;
     return {
         audio: false,
         video: {
-            ...(device && { deviceId: { exact: device } }),
+            ...exactly("videoinput", device),
             width: { ideal: SIZES[size].width },
             height: { ideal: SIZES[size].height },
             frameRate: { ideal: fps },

@@ -2,6 +2,7 @@
 // for as long as it is open.
 
 import { effectScope, onScopeDispose, reactive, ref, shallowReactive, watch, watchEffect } from "vue";
+import { exactly, readDevices } from "@/prefs/devices";
 import type { GateReport } from "./gate";
 import gateWorklet from "./gate.worklet?worker&url";
 import { followKeys, pushing } from "./keys";
@@ -38,6 +39,7 @@ export async function openMic(): Promise<Microphone> {
         return capture(wanted);
     });
     const context = new AudioContext({ latencyHint: "interactive", sampleRate: 48_000 });
+    context.destination.channelCount = 1; // it plays silence, which is resampled channel by channel all the same
     const mono = { channelCount: 1, channelCountMode: "explicit" } as const;
     const filter = new BiquadFilterNode(context, { type: "highpass", Q: 0.7, ...mono });
     const volume = new GainNode(context, { gain: 0 });
@@ -101,7 +103,7 @@ export function microphoneProblem(failure: unknown) {
 function constraints(suppressorFailed: boolean) {
     const { inputDevice, echoCancellation, autoGain, noise } = voiceSettings;
     return {
-        ...(inputDevice && { deviceId: { exact: inputDevice } }),
+        device: inputDevice,
         echoCancellation,
         autoGainControl: autoGain,
         noiseSuppression: noise === "standard" || (noise === "strong" && suppressorFailed),
@@ -118,7 +120,9 @@ interface Capture {
 
 async function capture(wanted: () => Capture["asked"]): Promise<Capture> {
     const asked = wanted();
-    return { asked, stream: await navigator.mediaDevices.getUserMedia({ audio: asked }) };
+    const { device, ...rest } = asked;
+    if (device) await readDevices();
+    return { asked, stream: await navigator.mediaDevices.getUserMedia({ audio: { ...rest, ...exactly("audioinput", device) } }) };
 }
 
 function stop(stream: MediaStream) {
@@ -149,7 +153,7 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
         try {
             use(await capture(wanted));
         } catch {
-            const working = current.asked.deviceId?.exact ?? "";
+            const working = current.asked.device;
             voiceSettings.inputDevice = voiceSettings.inputDevice === working ? "" : working;
         }
     }

@@ -4,7 +4,7 @@ import { choice, flag, readRecord, text, whole, type Values } from "@/prefs/fiel
 import { storedRecord } from "@/prefs/stored";
 
 export const VOICE = {
-    /** Empty: the system's own device. */
+    /** By name; empty: the system's own device. */
     inputDevice: text(300),
     outputDevice: text(300),
     inputVolume: whole(100, 0, 300),

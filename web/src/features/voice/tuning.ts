@@ -1,6 +1,7 @@
 // How voices are sent and played, by the voice settings.
 
 import { watch } from "vue";
+import { devicesOf, readDevices } from "@/prefs/devices";
 import { voiceSettings } from "./settings";
 
 const BITS_A_SECOND = { normal: 48_000, high: 96_000, studio: 128_000 };
@@ -32,9 +33,11 @@ export function playedAt(own = 1) {
 
 /** Speakers that are not plugged in leave it with the system's own. */
 export async function applySink(element: HTMLMediaElement) {
-    if (element.sinkId === voiceSettings.outputDevice) return;
+    if (voiceSettings.outputDevice) await readDevices();
+    const id = devicesOf("audiooutput").get(voiceSettings.outputDevice) ?? "";
+    if (element.sinkId === id) return;
     await element
-        .setSinkId(voiceSettings.outputDevice)
+        .setSinkId(id)
         .catch(() => element.setSinkId(""))
         .catch(() => {});
 }
