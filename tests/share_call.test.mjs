@@ -64,7 +64,9 @@ test("a call that begins with a share shows the window and plays its sound", asy
     await kora.hearsNo(CARD);
     await watching.page.keyboard.press("m");
     await kora.hears(CARD);
-    await stop();
+    await mira.main.invoke("keybinds_set", { bindings: [{ action: "share", key: "F8" }] });
+    await mira.desk.run("xdotool", ["key", "F8"]);
+    await watching.page.waitForSelector(".remote-screen", { hidden: true, timeout: 0 });
     await kora.hearsNo(CARD);
 });
 

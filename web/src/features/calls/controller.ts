@@ -53,6 +53,8 @@ interface Call {
     connectedAt?: number;
     /** To begin with, once it is connected. */
     firstShare?: ShareChoice;
+    /** The line is down, and its time to come back runs. */
+    broken?: boolean;
     restarted?: boolean;
     /** What ends the call unless it moves on in time. */
     deadline?: Timer;
@@ -291,11 +293,13 @@ export class CallController {
         const now = connection.connectionState;
         if (now === "connected") {
             clearTimeout(call.deadline);
+            call.broken = false;
             if (this.state.phase !== "connected") this.connected(call);
         } else if (now === "failed" && call.restarted) {
             this.lose(call);
         } else if (now === "failed" || now === "disconnected") {
-            this.setDeadline(call, RECONNECT_TIME, () => this.lose(call));
+            if (!call.broken) this.setDeadline(call, RECONNECT_TIME, () => this.lose(call));
+            call.broken = true;
             call.restarted ||= now === "failed";
             if (now === "failed") connection.restartIce();
         }

@@ -36,6 +36,7 @@ export function useCall(username: string, start: string | null, adapter = progra
         listen("call:wanted", begin),
         onKeybind("mute", toggleMute),
         onKeybind("leave", hangUp),
+        onKeybind("share", () => controller.share.stop()),
     ];
     onScopeDispose(() => {
         for (const stop of stops) stop();
