@@ -78,7 +78,6 @@ Result<OverlayView> overlay_layout(Core& core, const WindowPtr& window, std::opt
 OverlayPanel overlay_panel(Core& core)
 {
     OverlayPanel panel{.playing = core.app->playing.copy(),
-                       .voice = core.overlay->card.voice(),
                        .settings = core.overlay->settings.copy(),
                        .noteLeft = core.toasts->style.copy().left};
     panel.key = panel.settings.panelKey;
@@ -87,6 +86,8 @@ OverlayPanel overlay_panel(Core& core)
             if (auto game = std::ranges::find(*games, panel.playing->key, &LocalGame::key);
                 game != games->end())
                 panel.minutes = game->minutes;
+    // After the library, which takes a while: the answer must not undo an event that has overtaken it.
+    panel.voice = core.overlay->card.voice();
     return panel;
 }
 
