@@ -39,7 +39,6 @@ export async function openMic(): Promise<Microphone> {
         return capture(wanted);
     });
     const context = new AudioContext({ latencyHint: "interactive", sampleRate: 48_000 });
-    context.destination.channelCount = 1; // it plays silence, which is resampled channel by channel all the same
     const mono = { channelCount: 1, channelCountMode: "explicit" } as const;
     const filter = new BiquadFilterNode(context, { type: "highpass", Q: 0.7, ...mono });
     const volume = new GainNode(context, { gain: 0 });
