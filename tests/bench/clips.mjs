@@ -1,13 +1,17 @@
-// Recording, saving and exporting beside bare ffmpeg doing the same, and how true to the moment a clip is.
+// Recording, saving and exporting beside bare ffmpeg doing the same, listing beside find, and how true to the moment a clip is.
 
-import { mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
-import { clockIn, discord, encodersOf, ffmpeg, ffprobe, game, latenessIn, openStudio } from "../clips/studio.mjs";
+import { clockIn, discord, encodersOf, ffmpeg, ffprobe, game, latenessIn, openStudio, run } from "../clips/studio.mjs";
 import { processorTime } from "../usage.mjs";
 
-export const measure = async () => [...(await inStudio("640x360", saving)), ...(await inStudio("1920x1080", recording))];
+export const measure = async () => [
+    ...(await inStudio("320x180", listing)),
+    ...(await inStudio("640x360", saving)),
+    ...(await inStudio("1920x1080", recording)),
+];
 
 async function inStudio(size, measuring) {
     const studio = await openStudio({ size, shows: "scenery" });
@@ -24,6 +28,21 @@ async function timed(work) {
     const began = performance.now();
     await work();
     return performance.now() - began;
+}
+
+// Until the page holds the rows. clip_library_bench.cpp measures the part of it that ends with their text.
+async function listing({ main, state }) {
+    const { folder } = await state();
+    for (let game = 0; game < 50; game++) {
+        mkdirSync(join(folder, `Game ${game}`), { recursive: true });
+        for (let i = 0; i < 600; i++) writeFileSync(join(folder, `Game ${game}`, `Pexlo 2026-12-26 ${i}.mp4`), "");
+    }
+    const [own, bare] = [[], []];
+    for (let round = 0; round < 7; round++) {
+        own.push(await timed(() => main.evaluate(() => pexloNative.invoke("clips_list").then((rows) => rows.length))));
+        bare.push(await timed(() => run("find", [folder, "-type", "f", "-fprintf", "/dev/null", "%p %s %T@\n"])));
+    }
+    return [ratio("clips: listing 30,000 files into the page", median(own), median(bare), "3")];
 }
 
 // At the same time and with the same arguments; the bare one listens to the speakers itself.
