@@ -36,6 +36,9 @@ std::vector<char*> engine_arguments(char* program)
     // From the first call on it would answer the whole network at port 5353, for names that no call uses.
     static char no_local_names[] = "--disable-features=WebRtcHideLocalIpsWithMdns";
     arguments.push_back(no_local_names);
+    // What pages keep (their settings, an add-on's notes) would wait for minutes, and be lost in a crash.
+    static char keep_soon[] = "--enable-aggressive-domstorage-flushing";
+    arguments.push_back(keep_soon);
     // The engine refuses to start as root with its sandbox on.
     if (geteuid() == 0)
         arguments.push_back(no_sandbox);
