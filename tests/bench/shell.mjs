@@ -73,10 +73,20 @@ async function runningRows(options, bare) {
         const rows = [beside("memory of all processes", memoryOf(pexlo.pid), bare, "MB", 1.25)];
 
         const { key } = (await main.invoke("library_local")).find(({ name }) => name === "Glimmerhaul");
-        await main.invoke("play_game", { key });
-        await until(async () => (await main.invoke("app_state")).playing, "the game");
         // Closing the window locks the vault, so that is measured first.
         await main.invoke("window_control", { action: "minimize" });
+        await main.invoke("play_game", { key });
+        // It counts as played only while it is in front.
+        const activate = ["search", "--onlyvisible", "--name", "^Glimmerhaul", "windowactivate", "--sync"];
+        await until(
+            () =>
+                options.desk.run("xdotool", activate).then(
+                    () => true,
+                    () => false,
+                ),
+            "the game's window",
+        );
+        await until(async () => (await main.invoke("app_state")).playing, "the game");
         rows.push(...(await idleRows("minimized with the vault unlocked", pexlo)));
 
         await main.invoke("window_control", { action: "close" }).catch(() => {}); // gone before it answers
