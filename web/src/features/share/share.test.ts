@@ -77,6 +77,7 @@ describe("opening a share", () => {
     let written: { format: string; timestamp: number }[];
     let toTransform: object[];
     let slots: ArrayBuffer[];
+    const writer = { desiredSize: 1, write: async (frame: any) => written.push(frame), async close() {} };
 
     function standIn(classes: Record<string, unknown>) {
         for (const [name, value] of Object.entries(classes)) vi.stubGlobal(name, value);
@@ -86,9 +87,7 @@ describe("opening a share", () => {
         [written, toTransform, slots] = [[], [], []];
         standIn({
             MediaStreamTrackGenerator: class extends EventTarget {
-                writable = {
-                    getWriter: () => ({ desiredSize: 1, write: async (frame: any) => written.push(frame), async close() {} }),
-                };
+                writable = { getWriter: () => writer };
                 stop() {}
             },
             VideoFrame: class {
@@ -167,6 +166,16 @@ describe("opening a share", () => {
         expect(await failure).toBeNull();
         expect(written.map(({ format }) => format)).toEqual(["NV12", "NV12", "NV12"]);
         expect(written[2]!.timestamp).toBeGreaterThan(written[1]!.timestamp);
+    });
+
+    test("the last picture before a standstill is not lost to a full track", async () => {
+        const { show } = await open();
+        await show(1);
+        writer.desiredSize = 0;
+        await show(2, 1);
+        writer.desiredSize = 1;
+        await settle(1100);
+        expect(written.map(({ format }) => format)).toEqual(["NV12", "BGRX"]);
     });
 
     test("a share that was replaced ends, and does not stop the new one", async () => {

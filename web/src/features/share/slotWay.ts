@@ -22,9 +22,10 @@ export function slotWay(quality: string, onFirst: () => void): PictureWay | null
     let newestShown: number | null = null;
 
     function write(frame: VideoFrame) {
-        if (stopped || (writer.desiredSize ?? 0) <= 0) return frame.close();
+        if (stopped) return frame.close();
         last?.frame.close();
         last = { frame: frame.clone(), at: performance.now() };
+        if ((writer.desiredSize ?? 0) <= 0) return frame.close(); // if no other follows, it comes as the still picture
         writer.write(frame).catch(() => frame.close());
         onFirst();
     }
