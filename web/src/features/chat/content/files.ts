@@ -1,5 +1,6 @@
 // Files of messages. They are opened by the native side, and stay in memory until somebody saves them.
 
+import { ref } from "vue";
 import { invoke, type ChatFile } from "@/bridge";
 import { tell, tellFailure } from "@/store";
 
@@ -35,10 +36,17 @@ export function contentOf(file: ChatFile) {
     return content;
 }
 
-export async function saveFile({ id, name }: ChatFile) {
-    try {
-        tell(`Saved to Downloads as ${await invoke("chat_file_save", { id, name })}`);
-    } catch (failure) {
-        tellFailure(failure);
+export function useSaving(file: () => ChatFile) {
+    const saving = ref(false);
+    async function save() {
+        const { id, name } = file();
+        saving.value = true;
+        try {
+            tell(`Saved to Downloads as ${await invoke("chat_file_save", { id, name })}`);
+        } catch (failure) {
+            tellFailure(failure);
+        }
+        saving.value = false;
     }
+    return { saving, save };
 }
