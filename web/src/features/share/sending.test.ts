@@ -20,7 +20,7 @@ test("every video codec gets a start bitrate, once", () => {
 test.each([
     [0, ["VP8", "high", "plain", "mode 0"], 1],
     [3, ["high", "plain", "mode 0", "VP8"], 0],
-])("H.264 goes first, and with %i encoded frames after five seconds the order is %j", async (framesEncoded, order, offers) => {
+])("H.264 goes first, and with %i encoded frames 5 s after the answer the order is %j", async (framesEncoded, order, offers) => {
     vi.useFakeTimers();
     const h264 = (name: string, sdpFmtpLine: string) => ({ name, mimeType: "video/H264", sdpFmtpLine });
     const codecs = [
@@ -36,19 +36,24 @@ test.each([
         setParameters: vi.fn().mockRejectedValueOnce("too early"),
     };
     let preferred: string[] = [];
+    let answer!: () => void;
     const connection = {
         signalingState: "stable",
         addTransceiver: () => ({
             sender,
             setCodecPreferences: (all: typeof codecs) => (preferred = all.map(({ name }) => name)),
         }),
-        addEventListener() {},
+        addEventListener: (_: string, listener: () => void) => (answer = listener),
     };
     const share = { stream: { getVideoTracks: () => [{}], getAudioTracks: () => [] }, carry() {} };
     const negotiate = vi.fn();
 
     sendShare(connection as unknown as RTCPeerConnection, share as unknown as OpenShare, "qhd60", negotiate);
-    await vi.advanceTimersByTimeAsync(5000);
+    await vi.advanceTimersByTimeAsync(4000);
+    answer();
+    await vi.advanceTimersByTimeAsync(4999);
+    expect(negotiate).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1);
     expect([preferred, negotiate.mock.calls.length]).toEqual([order, offers]);
     expect(sender.setParameters.mock.calls[1]![0]).toMatchObject({
         encodings: [{ maxBitrate: 12e6, maxFramerate: 60 }],

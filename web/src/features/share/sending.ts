@@ -18,14 +18,18 @@ export function sendShare(connection: RTCPeerConnection, share: OpenShare, quali
     share.carry(video);
     let over = false;
 
-    // An engine may offer H.264 and then find no encoder for it.
-    const watch = preferH264(transceiver, true)
-        ? setTimeout(() => void checkEncoder().catch(() => {}), ENCODER_PATIENCE)
-        : undefined;
+    // An engine may offer H.264 and then find no encoder for it. Its time counts from the other side's answer.
+    let watch: ReturnType<typeof setTimeout> | undefined;
+    let inDoubt = preferH264(transceiver, true);
+    function watchEncoder() {
+        clearTimeout(watch);
+        if (inDoubt) watch = setTimeout(() => void checkEncoder().catch(() => {}), ENCODER_PATIENCE);
+    }
     async function checkEncoder() {
         let stuck = false;
         (await video.getStats()).forEach((entry) => (stuck ||= entry.type === "outbound-rtp" && !entry.framesEncoded));
         const chosen = video.getParameters().codecs.length > 0;
+        inDoubt = !chosen;
         if (stuck && chosen && !over && !video.pexloEncodedOnce && preferH264(transceiver, false)) negotiate();
     }
 
@@ -44,6 +48,7 @@ export function sendShare(connection: RTCPeerConnection, share: OpenShare, quali
     // The voice comes first, then the share's sound, then its picture.
     function tune() {
         if (connection.signalingState !== "stable") return;
+        watchEncoder();
         const rate = frameRateOf(quality);
         const { maxBitrate, maxFramerate } = limitsOf(quality);
         const fromCard = video.pexloEncodedOnce;
