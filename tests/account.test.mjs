@@ -57,6 +57,7 @@ test("a phone scans the code in the window and lets the PC in", async () => {
     const pub = generateKeyPairSync("x25519").publicKey.export({ format: "der", type: "spki" }).subarray(-32).toString("base64");
     await phone("POST", `/link/${id}/join`, { pub });
     const changed = main.next("app:changed");
+    await main.invoke("app_state"); // it listens by now
     await phone("POST", `/link/${id}/approve`, { handoff: Buffer.from("sealed keys").toString("base64") });
     await changed;
     const { paired, profile } = await main.invoke("app_state");

@@ -36,6 +36,7 @@ test("each feature says in its settings what it lacks", async () => {
 });
 
 test("a closed window tells how to get it back, and that way works", async () => {
+    await pexlo.notesStay(30);
     await pexlo.main.invoke("window_control", { action: "close" }).catch(() => {}); // the page goes before the answer
     await (await pexlo.window("tray-toast")).see("Start Pexlo again");
     await until(async () => !(await pexlo.windows()).includes("main"), "the window to close");

@@ -90,8 +90,8 @@ test("forged, foreign and senseless signals leave the call alone", async () => {
 });
 
 test("after hanging up, calling back works at once", async () => {
-    await press(await kora.windowWith(mira), "Hang up");
-    await (await kora.windowWith(mira)).see("Call ended");
+    const ending = await kora.windowWith(mira);
+    await ending.seeAfter(() => press(ending, "Hang up"), "Call ended");
     const [hers] = await connect(kora, mira);
     await mira.hears(KORAS);
     await hers.invoke("window_control", { action: "close" }).catch(() => {});

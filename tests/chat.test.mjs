@@ -81,6 +81,7 @@ async function write(window, text, field = "textarea") {
 
 test("a message's note opens its chat, and the answer comes back", async () => {
     miras = await mira.chatWith("kora");
+    await kora.notesStay(30);
     await kora.main.invoke("window_control", { action: "minimize" });
     await write(miras, `Ready? ${words}`);
     const note = await kora.window("message-toast");
@@ -89,8 +90,7 @@ test("a message's note opens its chat, and the answer comes back", async () => {
     koras = await kora.window("chat-mira");
     await shows(koras, `Ready? ${words}`);
 
-    await koras.type("textarea", "Yes");
-    await miras.see("typing…");
+    await miras.seeAfter(() => koras.type("textarea", "Yes"), "typing…");
     await koras.page.keyboard.press("Enter");
     await shows(miras, "Yes");
     await until(async () => (await kora.main.invoke("message_inbox")).items[0].unread === 0, "the chat to be read");
@@ -120,8 +120,7 @@ test("a picture, a video and a file arrive as they were", async () => {
     await koras.click("text=clip.mp4");
     await koras.page.waitForFunction(() => document.querySelector("dialog video")?.currentTime > 0);
     await koras.page.keyboard.press("Escape");
-    await koras.click(named("Save notes.txt"));
-    await koras.see("Saved to Downloads as notes.txt");
+    await koras.seeAfter(() => koras.click(named("Save notes.txt")), "Saved to Downloads as notes.txt");
     execFileSync("cmp", [at("notes.txt"), at("kora", "Downloads", "notes.txt")]);
 });
 
@@ -130,8 +129,7 @@ test("an odd name stays a name, and a spoilt file is not saved", async () => {
     const file = await mira.main.invoke("chat_upload", { token: await mira.pick(at(oddName)) });
     await mira.main.invoke("message_send", { to: "kora", body: "", reference: "odd", files: [file.id] });
     service.peer.script({ on: "GET A/app/messages/files/{id}", body: randomBytes(content.length + 16) });
-    await koras.click(named(`Save ${oddName}`));
-    await koras.see("That file could not be opened");
+    await koras.seeAfter(() => koras.click(named(`Save ${oddName}`)), "That file could not be opened");
     assert.deepEqual(readdirSync(at("kora", "Downloads")), ["notes.txt"]);
     assert.equal(await koras.evaluate(() => [...document.querySelectorAll(".file-tile bdi")].at(-1).textContent), oddName);
 });

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 
-import { laySamplePc, openDesk, start } from "./driver.mjs";
+import { laySamplePc, openDesk, start, until } from "./driver.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "pexlo-crash-"));
 const pc = join(folder, "pc"),
@@ -26,10 +26,10 @@ after(async () => {
 test("a killed Pexlo goes on with the game that was being played", async () => {
     let pexlo = await start({ pc, data, desk });
     let main = await pexlo.window("main");
-    const key = await nextGame(main);
-    const shown = playing(main);
+    const listed = async () => (await main.invoke("library_local")).find(({ name }) => name === "Glimmerhaul");
+    const { key } = await until(listed, "the game in the library");
     await main.invoke("play_game", { key });
-    const before = await shown;
+    const before = await playing(main);
     assert.equal(before.key, key);
     await pexlo.kill();
 
@@ -40,15 +40,4 @@ test("a killed Pexlo goes on with the game that was being played", async () => {
     await pexlo.stop();
 });
 
-async function nextGame(main) {
-    const game = (await main.invoke("library_local")).find(({ name }) => name === "Glimmerhaul");
-    if (game) return game.key;
-    await main.next("library:changed");
-    return nextGame(main);
-}
-
-async function playing(main) {
-    const changed = main.next("app:changed");
-    changed.catch(() => {}); // nobody waits for it once the program is killed
-    return (await main.invoke("app_state")).playing ?? (await changed, playing(main));
-}
+const playing = (main) => until(async () => (await main.invoke("app_state")).playing, "the game to be played");

@@ -7,6 +7,7 @@
 //     const changed = main.next("library:changed");    // the next such event's payload; listens at once
 //     await main.evaluate("document.title");  await main.click("text=Play");  await main.picture("library.png");
 //     await pexlo.signIn("mira");                      // with the code that the window shows; waits for the account
+//     await pexlo.notesStay(30);                       // seconds, the longest: for a note that is to be looked at
 //     await pexlo.windows();                           // the labels of all windows
 //     await pexlo.again("--quit");                     // a second start with these arguments
 //     await pexlo.stop();  await pexlo.kill();         // a clean end; kill -9
@@ -136,6 +137,11 @@ export async function start({ desk, pc, data, service, ca, args = [], env = {}, 
             service.peer.approve({ code: tiles.join(""), as });
             await until(async () => (await main.invoke("app_state")).profile?.username === as, `the account of ${as}`);
         },
+        async notesStay(seconds) {
+            const main = await window("main");
+            await main.page.waitForSelector("#app[data-v-app]"); // the page has sent its own choice by then
+            await main.invoke("notification_style_set", { seconds, left: false, overGames: true });
+        },
         again: (...more) => run(program, more, environment),
         async stop() {
             if (child.exitCode === null && child.signalCode === null) child.kill("SIGTERM");
@@ -205,6 +211,25 @@ function driveWindow(page) {
             await (await page.waitForSelector(selector, { visible: true })).type(text);
         },
         see: (text) => page.waitForSelector(`::-p-text(${text})`, { visible: true }),
+        // For words that go by themselves: the page is watched before `act` brings them about.
+        async seeAfter(act, text) {
+            const shown = page.evaluate(
+                (text) =>
+                    new Promise((resolve) => {
+                        const watcher = new MutationObserver(() => {
+                            if (!document.body.innerText.includes(text)) return;
+                            watcher.disconnect();
+                            resolve();
+                        });
+                        watcher.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true });
+                    }),
+                text,
+            );
+            shown.catch(() => {}); // if `act` fails, that is what is told
+            await page.evaluate(() => {}); // it watches by now
+            await act();
+            await within(shown, `"${text}"`);
+        },
         picture: (file) => page.screenshot({ path: file }),
     };
 }

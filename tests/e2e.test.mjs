@@ -174,8 +174,7 @@ test("a second PC asks for the keys, and gets them once the digits are compared"
     await first.main.see("Your phone shows the same six digits?");
     assert.equal(await second.text(".digits"), await first.text(".digits"));
     assert.equal((await second.invoke("e2e_status")).state, "restore");
-    await first.main.click("dialog footer .primary");
-    await second.main.see("Your messages can be read on this PC now.");
+    await second.main.seeAfter(() => first.main.click("dialog footer .primary"), "Your messages can be read on this PC now.");
     await second.readsTheChannel();
     await first.main.click("text=Done");
 });
@@ -190,8 +189,11 @@ test("refused there, it is unlocked by the recovery key", async () => {
     await pairSecondAnew();
     await first.main.click("text=Cancel");
     await second.main.click("text=No phone?");
-    await second.main.type(".recovery input", `${(await first.invoke("e2e_recovery_key")).key.toLowerCase()}\n`);
-    await second.main.see("Your messages can be read on this PC now.");
+    const { key } = await first.invoke("e2e_recovery_key");
+    await second.main.seeAfter(
+        () => second.main.type(".recovery input", `${key.toLowerCase()}\n`),
+        "Your messages can be read on this PC now.",
+    );
     await second.readsTheChannel();
     assert.equal(service.peer.requests("POST A/link/{id}/approve").length, 1);
 });

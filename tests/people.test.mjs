@@ -9,7 +9,7 @@ import { after, before, test } from "node:test";
 
 import { startService } from "../service/service.mjs";
 import { choose } from "./dialogs.mjs";
-import { startSignedIn } from "./driver.mjs";
+import { startSignedIn, until } from "./driver.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "pexlo-people-"));
 let service, pexlo, main;
@@ -54,20 +54,19 @@ test("a new face and a new name are shown everywhere", async () => {
     await main.click(named("Change the picture"));
     await choose(pexlo, "Choose a picture", face);
     await main.see("Is this you?");
-    let changed = main.next("app:changed");
+    const profile = async () => (await main.invoke("app_state")).profile;
+    const earlier = await profile();
     await main.click("text=Use this picture");
-    await changed;
-    const { avatarUrl } = (await main.invoke("app_state")).profile;
+    await until(async () => (await profile()).avatarUrl !== earlier.avatarUrl, "the new picture");
+    const { avatarUrl } = await profile();
     assert.deepEqual(await download(avatarUrl), readFileSync(face));
 
     const name = await main.page.waitForSelector("form input");
     await name.click({ count: 3 });
     await name.type("Mira the Great");
-    changed = main.next("app:changed");
     await main.click(named("Save"));
-    await changed;
     await main.page.waitForSelector(named("You: Mira the Great"));
-    assert.equal((await main.invoke("app_state")).profile.displayName, "Mira the Great");
+    assert.equal((await profile()).displayName, "Mira the Great");
 });
 
 function download(address) {

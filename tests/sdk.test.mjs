@@ -217,8 +217,15 @@ describe("games on the socket", () => {
     });
 });
 
+// On a busy machine a piece of the recording is written long after the screen showed its last picture.
+async function encoderLag({ desk, pexlo }, time) {
+    const pieces = (await desk.run("find", [pexlo.home, "-name", "seg-*.ts"])).trim().split("\n").sort();
+    const piece = pieces.findLast((file) => statSync(file).mtimeMs <= time);
+    return Math.round(statSync(piece).mtimeMs - (await clockIn(piece)).at(-1));
+}
+
 test("a moment becomes a clip with its marker on it", async (context) => {
-    const studio = await openStudio({ sound: false, env: { LANGUAGE: "sk" } });
+    const studio = await openStudio({ size: "320x240", sound: false, env: { LANGUAGE: "sk" } });
     context.after(studio.close);
     await studio.main.invoke("clips_recorder_install");
     await studio.record();
@@ -242,6 +249,6 @@ test("a moment becomes a clip with its marker on it", async (context) => {
     assert.equal(marker.title, "Eso");
     const off = (await clockIn(file))[Math.round(marker.at * 30)] - happened;
     context.diagnostic(`The marker stands at ${marker.at} s, ${off} ms from the moment.`);
-    // On a busy machine the encoder lags behind the screen.
-    assert.ok(Math.abs(off) < 5000, `${off} ms`);
+    const lag = await encoderLag(studio, happened + 5000);
+    assert.ok(off < 5000 && off > -5000 - lag, `${off} ms, with an encoder that is ${lag} ms behind`);
 });

@@ -23,8 +23,21 @@ after(async () => {
 });
 
 async function choose(source, window = sharing) {
+    if (source.startsWith("Screen")) await window.click("text=Screens");
     await window.click(`.source-tile[title="${source}"]`);
     await window.click(".share-picker .actions .primary");
+}
+
+// A share gives up when its first picture takes five seconds. On a machine that is so busy, a person chooses again.
+async function untilShared(source, window = sharing) {
+    await until(async () => {
+        const text = await window.evaluate(() =>
+            document.querySelector(".share-picker, button[aria-busy=true]") ? "" : document.body.innerText,
+        );
+        if (!text.includes("did not show a picture")) return text.includes("Stop sharing");
+        await press(window, "Share screen");
+        await choose(source, window);
+    }, `${source} to be shared`);
 }
 
 async function look(window) {
@@ -56,6 +69,7 @@ test("a call that begins with a share shows the window and plays its sound", asy
     await choose("Card");
     await kora.answer();
     watching = await kora.windowWith(mira);
+    await untilShared("Card");
     await seesTheCard();
     await kora.hears(CARD);
 
@@ -72,8 +86,8 @@ test("a call that begins with a share shows the window and plays its sound", asy
 
 test("the call's voices do not come back with a whole screen", async () => {
     await press(sharing, "Share screen");
-    await sharing.click("text=Screens");
     await choose("Screen 1");
+    await untilShared("Screen 1");
     await Promise.all([mira.hears(KORAS), kora.hears(CARD)]);
     await kora.hearsNo(KORAS);
     await stop();
@@ -89,6 +103,7 @@ for (const [way, missing, mostOff] of [
         await sharing.evaluate((name) => delete globalThis[name], missing);
         await press(sharing, "Share screen");
         await choose("Card");
+        await untilShared("Card");
         await seesTheCard(watching, mostOff);
         const hidden = sharing.next("module:seen");
         await sharing.invoke("window_control", { action: "minimize" });
@@ -104,6 +119,7 @@ test("both share at once; a window that closes ends its share and nothing else",
     await Promise.all([press(sharing, "Share screen"), press(watching, "Share screen")]);
     service.peer.script({ on: "POST A/app/calls/signal", delay: 700, times: 4 }); // their offers cross
     await Promise.all([choose("Card"), choose("Hers", watching)]);
+    await Promise.all([untilShared("Card"), untilShared("Hers", watching)]);
     await Promise.all([seesTheCard(watching, 30), seesTheCard(sharing)]);
     card.close();
     await watching.page.waitForSelector(".remote-screen", { hidden: true, timeout: 0 });

@@ -63,8 +63,10 @@ async function shown() {
     return states.filter((state) => state.includes("IsViewable")).length;
 }
 
-test("a note appears above a game that fills the screen, and the game keeps the keyboard", async () => {
+test("a note appears above a game that fills the screen, and the game keeps the keyboard", async (context) => {
     const game = open(join(folder, "Drumlin"), ["--full-screen"]);
+    context.after(() => game.kill()); // it would cover what the next tests click
+    await pexlo.notesStay(30);
     await until(async () => (await inFront()) === "Drumlin", "the game in front");
     await main.invoke("notification_test", { kind: "friend" });
     const note = await pexlo.window("toast");
@@ -72,21 +74,19 @@ test("a note appears above a game that fills the screen, and the game keeps the 
     const [stacked] = (await desktop("xprop", "-root", "_NET_CLIENT_LIST_STACKING")).split("\n");
     assert.ok(stacked, "a window manager runs");
     // Above everything: the last child of the root window is the one on top.
-    const onTop = (await desktop("xwininfo", "-root", "-children")).split("\n").find((line) => /^ +0x/.test(line));
-    assert.match(onTop, /"Pexlo": \("pexlo" "Pexlo"\) +460x76\+1136\+2/);
+    const onTop = async () => (await desktop("xwininfo", "-root", "-children")).match(/^ +0x.*/m)[0];
+    await until(async () => /"Pexlo": \("pexlo" "Pexlo"\) +460x76\+1136\+2/.test(await onTop()), "the note on top");
     assert.equal(await inFront(), "Drumlin");
     await desktop("xdotool", "mousemove", "1500", "40", "click", "1");
     assert.equal(await inFront(), "Drumlin");
-    game.kill();
 });
 
 test("two messages at once share one note, and nothing of it stays behind", async () => {
-    const notesStay = (seconds) => main.invoke("notification_style_set", { seconds, left: false, overGames: true });
-    await notesStay(3);
+    await pexlo.notesStay(3);
     await areOpen("main");
     // A window comes to the screen and leaves it in its own time, apart from its page.
     await until(async () => (await shown()) === 1, "the earlier note to be gone from the screen");
-    await notesStay(30); // until it has been counted
+    await pexlo.notesStay(30); // until it has been counted
     await Promise.all([1, 2].map(() => main.invoke("notification_test", { kind: "message" })));
     await areOpen("main", "message-toast");
     const withNote = await until(async () => {
@@ -94,7 +94,7 @@ test("two messages at once share one note, and nothing of it stays behind", asyn
         return count > 1 && count;
     }, "the note on the screen");
     assert.equal(withNote, 2);
-    await notesStay(3);
+    await pexlo.notesStay(3);
     await areOpen("main");
     await until(async () => (await shown()) === 1, "the note to be gone from the screen");
 });
@@ -167,19 +167,25 @@ test("the edges and the title bar of a window without a frame follow the mouse",
                 .map((line) => line.split("="))
                 .map(([name, value]) => [name, Number(value)]),
         );
-    const drag = async (x, y, dx, dy) => {
+    const drag = async (x, y, dx, dy, arrived) => {
+        const moveTo = (share) => desktop("xdotool", "mousemove", `${x + dx * share}`, `${y + dy * share}`);
+        const from = JSON.stringify(await place());
         await desktop("xdotool", "mousemove", `${x}`, `${y}`, "mousedown", "1");
         // The window manager takes the mouse over once the program asked it to.
-        for (let step = 1; step <= 10; step++)
-            await desktop("xdotool", "mousemove", `${x + (dx * step) / 10}`, `${y + (dy * step) / 10}`, "sleep", "0.02");
+        let moves = 0;
+        await until(async () => {
+            await moveTo(moves++ % 2 ? 0.25 : 0.5);
+            return JSON.stringify(await place()) !== from;
+        }, "the window to follow");
+        await moveTo(1.5);
+        await until(async () => arrived(await place()), "the window to arrive");
         await desktop("xdotool", "mouseup", "1");
     };
     const before = await place();
-    await drag(before.X + before.WIDTH - 2, before.Y + 300, 80, 0);
-    const wider = await until(async () => (await place()).WIDTH > before.WIDTH + 40 && place(), "a wider window");
+    await drag(before.X + before.WIDTH - 2, before.Y + 300, 80, 0, ({ WIDTH }) => WIDTH > before.WIDTH + 40);
+    const wider = await place();
     assert.deepEqual([wider.X, wider.HEIGHT], [before.X, before.HEIGHT]);
-    await drag(before.X + 300, before.Y + 20, -60, 40);
-    await until(async () => (await place()).X < before.X - 20, "the window elsewhere");
+    await drag(before.X + 300, before.Y + 20, -60, 40, ({ X }) => X < before.X - 20);
 });
 
 test("a page with voice in it goes on behind its closed window", async () => {
@@ -204,6 +210,7 @@ test("a closed window leaves the program in the tray, from where it comes back",
             tree.match(/^ +(0x\w+) .*\("pexlo" "Pexlo"\) +(?:32x32|\d\dx\d\d)\+/m)?.[1]
         );
     }, "the icon in the tray");
+    await until(async () => (await desktop("xwininfo", "-id", icon)).includes("IsViewable"), "the icon to show");
     await closeMain();
     await areOpen();
     await desktop("xdotool", "mousemove", "--window", icon, "16", "16", "click", "1");
@@ -218,6 +225,7 @@ test("a later start hands over its link and shows the window; with --quit it end
     assert.equal(await pexlo.again(`pexlo://channel/${server}/${channel}/`), 0);
     main = await pexlo.window("main");
     const invited = main.next("community:invite");
+    await main.invoke("app_state"); // it listens by now
     assert.equal(await pexlo.again('"pexlo://server/drumlin-fans"'), 0);
     assert.deepEqual(await invited, { code: "drumlin-fans" });
     assert.equal(await pexlo.again("--quit"), 0);

@@ -69,8 +69,7 @@ test("a link asks first; the game installs, is played, updates by its changed pi
 
     await main.click(named("More: Drumlin"));
     await main.click("[role=menu] ::-p-text(Remove)");
-    await main.click("dialog footer .danger");
-    await main.see("Drumlin was removed");
+    await main.seeAfter(() => main.click("dialog footer .danger"), "Drumlin was removed");
     assert.deepEqual(readdirSync(games, { recursive: true }).sort(), ["drumlin", "drumlin/saves", "drumlin/saves/visits.txt"]);
     await assert.rejects(main.invoke("play_game", { key }), /not installed/);
 });

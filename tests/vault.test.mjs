@@ -56,11 +56,12 @@ test("a person makes a vault, adds a login, sees its code and copies its passwor
     await main.type(field("Password"), password);
     await main.type(field("Two-factor secret, if it has one"), `${totp}\n`);
 
-    const oathtool = () => execFileSync("oathtool", ["--totp", "--base32", totp], { encoding: "utf8" }).trim();
-    const earlier = oathtool();
+    const step = () => Math.floor(Date.now() / 30_000);
+    const first = step();
     await main.click("text=Show code");
     const shown = await (await main.page.waitForSelector(".vault-code b")).evaluate((code) => code.textContent);
-    assert.ok([earlier, oathtool()].includes(shown), shown);
+    const since = ["--totp", "--base32", `--now=@${first * 30}`, `--window=${step() - first}`, totp];
+    assert.ok(execFileSync("oathtool", since, { encoding: "utf8" }).split("\n").includes(shown), shown);
 
     const copiedAt = Date.now();
     await main.click(field("Copy the password"));
