@@ -13,6 +13,7 @@
 #include "app/features.h"
 #include "app/links.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
 #include "core/dispatch.h"
@@ -68,11 +69,6 @@ int exit_code(const Result<>& result)
     if (!result)
         log_warning("{}", result.error().message());
     return result ? 0 : 1;
-}
-
-bool holds(const std::vector<std::string>& arguments, std::string_view flag)
-{
-    return std::ranges::find(arguments, flag) != arguments.end();
 }
 
 // What the program and its installer have in common: name, icon and page.

@@ -310,10 +310,4 @@ std::string utf8_from_utf16(std::u16string_view text)
     return utf8_of(icu::UnicodeString(text.data(), static_cast<int32_t>(text.size())));
 }
 
-std::u16string utf16_from_utf8(std::string_view text)
-{
-    auto converted = icu_text(text);
-    return {converted.getBuffer(), static_cast<std::size_t>(converted.length())};
-}
-
 }

@@ -1,6 +1,7 @@
 // Texts are UTF-8. Characters are Unicode scalar values, never bytes.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <optional>
 #include <string>
@@ -22,6 +23,11 @@ std::string base64_encode(std::string_view bytes);
 std::string base64url_encode(std::string_view bytes); // without padding
 std::optional<std::string> base64_decode(std::string_view text);
 std::optional<std::string> base64url_decode(std::string_view text); // without padding
+
+bool holds(const auto& texts, std::string_view text)
+{
+    return std::find(std::begin(texts), std::end(texts), text) != std::end(texts);
+}
 
 constexpr bool is_ascii_alphanumeric(char c)
 {
@@ -50,6 +56,5 @@ std::string utf8_lossy(std::string_view bytes);
 char32_t next_char(std::string_view text, std::size_t& position);
 void append_char(std::string& text, char32_t character);
 std::string utf8_from_utf16(std::u16string_view text); // lone halves become U+FFFD
-std::u16string utf16_from_utf8(std::string_view text);
 
 }

@@ -55,7 +55,7 @@ TEST(Text, BrokenBytesBecomeReplacementCharacters)
                          "b"),
               "a\uFFFDb");
     EXPECT_EQ(utf8_from_utf16(u"a\xd800"), "a\uFFFD");
-    EXPECT_EQ(utf8_from_utf16(utf16_from_utf8("né🎮")), "né🎮");
+    EXPECT_EQ(utf8_from_utf16(u"né🎮"), "né🎮");
 }
 
 }

@@ -19,12 +19,6 @@ constexpr std::array<std::string_view, 19> container_folders = {
 constexpr std::array<std::string_view, 7> noise_words = {"x64",      "x86",    "win64", "win32",
                                                          "portable", "repack", "-"};
 
-template <class List>
-bool holds(const List& list, std::string_view text)
-{
-    return std::ranges::find(list, text) != list.end();
-}
-
 bool is_digits(std::string_view text)
 {
     return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });

@@ -63,12 +63,6 @@ constexpr std::array<std::string_view, 12> build_folders = {"bin",     "bin32", 
 constexpr std::array<std::string_view, 8> engine_names = {
     "unity", "unreal engine", "unrealengine", "game", "application", "player", "microsoft", "godot engine"};
 
-template <class List>
-bool holds(const List& list, std::string_view text)
-{
-    return std::ranges::find(list, text) != list.end();
-}
-
 bool is_system_place(std::string_view normalized)
 {
     constexpr std::array<std::string_view, 4> places = {"\\windowsapps\\", "\\program files\\common files\\",

@@ -2,9 +2,9 @@
 
 #include "api/device.h"
 #include "base/json_members.h"
+#include "base/kept_record.h"
 #include "base/memory.h"
 #include "clips/clips.h"
-#include "clips/kept_record.h"
 #include "connection/connection.h"
 #include "link/session.h"
 #include "platform/gamepads.h"

@@ -13,7 +13,7 @@ namespace {
 using Ids = std::vector<std::string>;
 
 template <class Entry>
-bool holds(const std::vector<Entry>& entries, const std::string& id)
+bool lists(const std::vector<Entry>& entries, const std::string& id)
 {
     return std::ranges::find(entries, id, &Entry::id) != entries.end();
 }
@@ -35,7 +35,7 @@ std::vector<CatalogEntry> check_staff_modules(Core& core)
 void enable_missing_modules(Core& core, const Ids& ids, const AccountModules& account)
 {
     for (const auto& id : ids)
-        if (!holds(account.modules, id))
+        if (!lists(account.modules, id))
             (void)api_module_put(*core.api, id);
 }
 
@@ -73,7 +73,7 @@ std::vector<ModuleView> rows_of(const Core& core, const std::vector<CatalogEntry
     for (const auto& entry : entries)
         rows.push_back(row_of(core, entry, installed));
     for (const auto& [id, facts] : installed)
-        if (!holds(entries, id))
+        if (!lists(entries, id))
             rows.push_back({.id = id,
                             .name = facts.name,
                             .icon = facts.icon,
@@ -90,7 +90,7 @@ Result<std::vector<CatalogEntry>> fetch_module_catalog(Core& core)
 {
     auto entries = TRY(api_module_catalog(*core.api)).modules;
     for (auto& entry : check_staff_modules(core))
-        if (!holds(entries, entry.id))
+        if (!lists(entries, entry.id))
             entries.push_back(std::move(entry));
     return entries;
 }
@@ -110,7 +110,7 @@ Result<std::vector<ModuleView>> module_catalog(Core& core)
     if (!account)
         return rows;
     for (auto& row : rows)
-        row.elsewhere = !row.installed && holds(account->modules, row.id);
+        row.elsewhere = !row.installed && lists(account->modules, row.id);
     core.run([&core, ids = everyday_ids(rows, installed), account = *account] {
         enable_missing_modules(core, ids, account);
     });

@@ -4,6 +4,7 @@
 
 #include <pexlo.pb.h>
 
+#include "base/text.h"
 #include "clips/clips.h"
 #include "library/library.h"
 #include "platform/language.h"
@@ -21,11 +22,6 @@ Result<Message> decode(const std::string& payload)
         return message;
     std::string name(message.GetTypeName());
     return word("not a " + name.substr(name.rfind('.') + 1));
-}
-
-bool holds(const auto& names, std::string_view name)
-{
-    return std::find(names.begin(), names.end(), name) != names.end();
 }
 
 json json_of(const sdk::Value& value)

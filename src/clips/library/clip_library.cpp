@@ -7,7 +7,8 @@
 #include <fmt/format.h>
 
 #include "base/folder.h"
-#include "clips/kept_record.h"
+#include "base/kept_record.h"
+#include "base/text.h"
 #include "clips/library/clip_files.h"
 
 namespace pexlo {
@@ -15,11 +16,6 @@ namespace pexlo {
 namespace {
 
 constexpr std::size_t most_folders = 30, most_registered = 64;
-
-bool holds(const std::vector<std::string>& list, std::string_view text)
-{
-    return std::ranges::find(list, text) != list.end();
-}
 
 void set_member(std::vector<std::string>& list, const std::string& text, bool is_member)
 {

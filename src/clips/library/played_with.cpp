@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/clock.h"
-#include "clips/kept_record.h"
+#include "base/kept_record.h"
 
 namespace pexlo {
 

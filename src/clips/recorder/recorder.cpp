@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "api/client.h"
+#include "base/kept_record.h"
 #include "base/text.h"
 #include "clips/clip_folder.h"
 #include "clips/encoder/reports.h"
-#include "clips/kept_record.h"
 #include "clips/recorder/recording.h"
 #include "clips/recorder/segments.h"
 #include "clips/recorder/settings.h"

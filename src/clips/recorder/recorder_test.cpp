@@ -2,9 +2,9 @@
 
 #include <sys/wait.h>
 
+#include "base/kept_record.h"
 #include "clips/clip_folder.h"
 #include "clips/clips_fixture.h"
-#include "clips/kept_record.h"
 #include "clips/recorder/segments.h"
 #include "clips/recorder/settings.h"
 

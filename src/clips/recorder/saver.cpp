@@ -5,8 +5,8 @@
 
 #include <fmt/chrono.h>
 
+#include "base/kept_record.h"
 #include "clips/clip_folder.h"
-#include "clips/kept_record.h"
 #include "clips/library/clip_files.h"
 #include "clips/library/thumbnails.h"
 #include "clips/recorder/recording.h"

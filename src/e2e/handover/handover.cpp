@@ -245,10 +245,11 @@ Result<> Handover::hand_over(const Link& link, Bytes newcomer)
         return unpaired();
     auto handoff =
         TRY(seal_handoff(link.meeting(std::move(newcomer)), link.at_service.keys.private_key, *identity));
-    return core_.api->send({.method = "POST",
-                            .path = "/link/" + link.at_service.id + "/approve",
-                            .body = {{"handoff", handoff}},
-                            .keep_session = true});
+    TRY(core_.api->fetch<LinkApproved>({.method = "POST",
+                                        .path = "/link/" + link.at_service.id + "/approve",
+                                        .body = {{"handoff", handoff}},
+                                        .keep_session = true}));
+    return {};
 }
 
 void Handover::cancel()

@@ -33,8 +33,8 @@ std::string u32(std::uint64_t value)
 std::string wide(std::string_view text)
 {
     std::string bytes;
-    for (char16_t unit : utf16_from_utf8(text))
-        bytes += u16(unit);
+    for (std::size_t position = 0; position < text.size();)
+        bytes += u16(next_char(text, position)); // none of these needs two units
     return bytes + u16(0);
 }
 std::string padded(std::string bytes)

@@ -34,7 +34,6 @@ const idleState = () => ({
     problem: null as string | null,
     note: null as string | null,
 });
-export type CallState = ReturnType<typeof idleState>;
 
 type Timer = ReturnType<typeof setTimeout>;
 
