@@ -62,6 +62,8 @@ export async function seat(service, username, { games, modules, data, ...options
         async play(name) {
             const [file] = (await desk.run("find", [pc, "-name", `${name}.exe`])).split("\n");
             desk.spawn(file, ["full"]);
+            // A game counts only while somebody is there, and the desk knows nothing of the driver's clicks.
+            await desk.run("xdotool", ["key", "Shift_R"]);
             await until(async () => (await main.invoke("app_state")).playing, "the game");
             return until(async () => (await desk.run("xdotool", ["search", "--name", `^${name}$`]).catch(() => "")).trim());
         },
