@@ -17,7 +17,10 @@ constexpr ProcessId target = 7, another = 8; // and their windows
 class HastyClock final : public Clock {
     std::int64_t unix_millis() const override { return 0; }
     Milliseconds uptime() const override { return passed_; }
-    void sleep(std::unique_lock<std::mutex>&, Milliseconds deadline) override { passed_ = deadline; }
+    void sleep(std::unique_lock<std::mutex>&, Milliseconds deadline, const Bell&) override
+    {
+        passed_ = deadline;
+    }
 
     Milliseconds passed_{0};
 };

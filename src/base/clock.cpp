@@ -25,7 +25,7 @@ Clock::Woke Clock::wait(Milliseconds time, Bell& bell)
         if (over && !bell.rung_ && !stopping_)
             return Woke::Time;
         if (!over && !bell.rung_ && !stopping_)
-            sleep(lock, deadline);
+            sleep(lock, deadline, bell);
     }
 }
 
@@ -33,14 +33,14 @@ void Clock::ring(Bell& bell)
 {
     std::scoped_lock lock(mutex_);
     bell.rung_ = true;
-    wake_sleepers();
+    wake_sleepers(&bell);
 }
 
 void Clock::stop()
 {
     std::scoped_lock lock(mutex_);
     stopping_ = true;
-    wake_sleepers();
+    wake_sleepers(nullptr);
 }
 
 std::int64_t SystemClock::unix_millis() const
@@ -54,9 +54,19 @@ Milliseconds SystemClock::uptime() const
     return std::chrono::floor<Milliseconds>(std::chrono::steady_clock::now().time_since_epoch());
 }
 
-void SystemClock::sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline)
+void SystemClock::sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline, const Bell& bell)
 {
-    changed_.wait_until(lock, std::chrono::steady_clock::time_point(deadline));
+    auto sleeper = sleepers_.emplace(sleepers_.end());
+    sleeper->bell = &bell;
+    sleeper->alarm.wait_until(lock, std::chrono::steady_clock::time_point(deadline));
+    sleepers_.erase(sleeper);
+}
+
+void SystemClock::wake_sleepers(const Bell* bell)
+{
+    for (auto& sleeper : sleepers_)
+        if (!bell || sleeper.bell == bell)
+            sleeper.alarm.notify_one();
 }
 
 std::int64_t ManualClock::unix_millis() const
@@ -75,7 +85,7 @@ void ManualClock::advance(Milliseconds time)
 {
     std::scoped_lock lock(mutex_);
     passed_ += time;
-    wake_sleepers();
+    wake_sleepers(nullptr);
 }
 
 void ManualClock::await_sleepers(int count)
@@ -84,7 +94,7 @@ void ManualClock::await_sleepers(int count)
     fell_asleep_.wait(lock, [&] { return sleepers_ >= count; });
 }
 
-void ManualClock::sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline)
+void ManualClock::sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline, const Bell&)
 {
     // The time may have moved between the caller's look at it and this lock.
     if (passed_ >= deadline)
@@ -94,7 +104,7 @@ void ManualClock::sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadlin
     changed_.wait(lock, [&, round = round_] { return round_ != round; });
 }
 
-void ManualClock::wake_sleepers()
+void ManualClock::wake_sleepers(const Bell*)
 {
     sleepers_ = 0;
     ++round_;

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <list>
 #include <mutex>
 
 namespace pexlo {
@@ -42,14 +43,13 @@ public:
     bool stopping() const { return stopping_; }
 
 protected:
-    // Sleeps on `changed_` until something may have changed, at most until `deadline` of uptime().
-    virtual void sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline) = 0;
+    // Sleeps until something may have changed, at most until `deadline` of uptime().
+    virtual void sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline, const Bell& bell) = 0;
 
-    // Called with the lock held.
-    virtual void wake_sleepers() { changed_.notify_all(); }
+    // At least those that wait for this bell; all without one. Called with the lock held.
+    virtual void wake_sleepers(const Bell*) {}
 
     mutable std::mutex mutex_;
-    std::condition_variable changed_;
 
 private:
     std::atomic<bool> stopping_ = false;
@@ -61,7 +61,15 @@ public:
     Milliseconds uptime() const override;
 
 private:
-    void sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline) override;
+    void sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline, const Bell& bell) override;
+    void wake_sleepers(const Bell* bell) override;
+
+    // Each has an alarm of its own: every answer of the service rings a bell, and that is not for all.
+    struct Sleeper {
+        const Bell* bell = nullptr;
+        std::condition_variable alarm;
+    };
+    std::list<Sleeper> sleepers_;
 };
 
 // Stands still until a test moves it.
@@ -77,14 +85,14 @@ public:
     void await_sleepers(int count);
 
 private:
-    void sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline) override;
-    void wake_sleepers() override;
+    void sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline, const Bell&) override;
+    void wake_sleepers(const Bell*) override;
 
     std::int64_t start_;
     Milliseconds passed_{0};
     int sleepers_ = 0; // of this round; each waking begins a new one
     int round_ = 0;
-    std::condition_variable fell_asleep_;
+    std::condition_variable changed_, fell_asleep_;
 };
 
 }

@@ -8,6 +8,22 @@
 
 namespace pexlo {
 
+TEST(Clock, TheSystemsClockWakesWhoeverIsMeant)
+{
+    SystemClock clock;
+    Bell there, back, other;
+    std::jthread bystander([&] { EXPECT_EQ(clock.wait(Hours(1), other), Clock::Woke::Stopping); });
+    std::jthread echo([&] {
+        while (clock.wait(Hours(1), there) == Clock::Woke::Bell)
+            clock.ring(back);
+    });
+    for (int i = 0; i < 100; ++i) {
+        clock.ring(there);
+        EXPECT_EQ(clock.wait(Minutes(1), back), Clock::Woke::Bell);
+    }
+    clock.stop();
+}
+
 TEST(Clock, WaitsEndByTimeBellOrStop)
 {
     ManualClock clock(1000);
