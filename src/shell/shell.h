@@ -82,8 +82,6 @@ public:
     virtual void focus() = 0;
     virtual void move(Point position) = 0;
     virtual void resize(Size size) = 0;
-    virtual void set_title(std::string title) = 0;
-    virtual void set_on_top(bool on) = 0;
     virtual void set_click_through(bool on) = 0; // clicks reach what lies below
     virtual void ask_for_attention() = 0;
     virtual void start_dragging() = 0;
@@ -99,11 +97,8 @@ public:
     virtual bool full_screen() const = 0;
     virtual bool focused() const = 0;
     virtual Rect place() const = 0;
-    virtual double scale() const = 0;
-    virtual Monitor monitor() const = 0;
 
     virtual void set_zoom(double factor) = 0;
-    virtual void navigate(std::string page) = 0;
     // A page that is not active stops drawing and gives back what memory it can. Showing a window makes its
     // page active; hiding it alone changes nothing.
     virtual void set_page_active(bool on) = 0;
@@ -118,13 +113,10 @@ using WindowPtr = std::shared_ptr<Window>;
 struct WindowEvent {
     enum class Kind {
         Resized,
-        Moved,
         CloseRequested, // answer with prevent_close
         Destroyed,
         Focused,
         Unfocused,
-        ScaleChanged,
-        ThemeChanged,
         FilesDragged,
         FilesDropped,
         DragLeft,

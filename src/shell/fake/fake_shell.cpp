@@ -52,11 +52,6 @@ void FakeWindow::show_without_focus(std::optional<Rect> place)
     is_visible = true;
 }
 
-Monitor FakeWindow::monitor() const
-{
-    return shell_.monitor;
-}
-
 void FakeWindow::set_listening(std::string event, bool on)
 {
     if (on)

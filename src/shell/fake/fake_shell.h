@@ -36,8 +36,6 @@ public:
     void focus() override;
     void move(Point position) override { area.x = position.x, area.y = position.y; }
     void resize(Size size) override { area.width = size.width, area.height = size.height; }
-    void set_title(std::string title) override { options.title = std::move(title); }
-    void set_on_top(bool on) override { options.on_top = on; }
     void set_click_through(bool on) override { click_through = on; }
     void ask_for_attention() override { ++attention_asked; }
     void start_dragging() override { ++drags; }
@@ -50,10 +48,7 @@ public:
     bool full_screen() const override { return is_full_screen; }
     bool focused() const override { return has_focus; }
     Rect place() const override { return area; }
-    double scale() const override { return 1; }
-    Monitor monitor() const override;
     void set_zoom(double factor) override { zoom = factor; }
-    void navigate(std::string page) override { options.page = std::move(page); }
     void set_page_active(bool on) override { page_active = on; }
     void set_listening(std::string event, bool on) override;
     void emit(std::string_view event, std::string_view payload) override;

@@ -153,21 +153,6 @@ void QtWindow::resize(Size size)
     });
 }
 
-void QtWindow::set_title(std::string title)
-{
-    with_frame([title = std::move(title)](WindowFrame& frame) { frame.setWindowTitle(qt_text(title)); });
-}
-
-void QtWindow::set_on_top(bool on)
-{
-    with_frame([on](WindowFrame& frame) {
-        bool shown = frame.isVisible();
-        frame.setWindowFlag(Qt::WindowStaysOnTopHint, on);
-        if (shown)
-            frame.show(); // changing a flag hides the window
-    });
-}
-
 void QtWindow::set_click_through(bool on)
 {
     with_frame([on](WindowFrame& frame) {
@@ -245,26 +230,9 @@ Rect QtWindow::place() const
     return ask_frame([](WindowFrame& frame) { return rect_of(frame.geometry()); }, Rect());
 }
 
-double QtWindow::scale() const
-{
-    return ask_frame([](WindowFrame& frame) { return frame.devicePixelRatioF(); }, 1.0);
-}
-
-Monitor QtWindow::monitor() const
-{
-    return ask_frame([](WindowFrame& frame) { return monitor_of(frame.screen()); }, Monitor());
-}
-
 void QtWindow::set_zoom(double factor)
 {
     with_frame([factor](WindowFrame& frame) { frame.view->setZoomFactor(factor); });
-}
-
-void QtWindow::navigate(std::string page)
-{
-    with_frame([page = std::move(page)](WindowFrame& frame) {
-        frame.view->load(QUrl(QString(page_origin) + "/" + qt_text(page)));
-    });
 }
 
 void QtWindow::set_page_active(bool on)

@@ -27,8 +27,6 @@ public:
     void focus() override;
     void move(Point position) override;
     void resize(Size size) override;
-    void set_title(std::string title) override;
-    void set_on_top(bool on) override;
     void set_click_through(bool on) override;
     void ask_for_attention() override;
     void start_dragging() override;
@@ -41,10 +39,7 @@ public:
     bool full_screen() const override;
     bool focused() const override;
     Rect place() const override;
-    double scale() const override;
-    Monitor monitor() const override;
     void set_zoom(double factor) override;
-    void navigate(std::string page) override;
     void set_page_active(bool on) override;
     void set_listening(std::string event, bool on) override;
     void emit(std::string_view event, std::string_view payload) override;

@@ -89,8 +89,6 @@ WindowFrame::WindowFrame(const WindowContext& context, WindowOptions options,
         grips_ = new ResizeGrips(*this);
 
     create();
-    connect(windowHandle(), &QWindow::screenChanged, this,
-            [this] { report(WindowEvent::Kind::ScaleChanged); });
     if (options_.focusable && windowFlags().testFlag(Qt::X11BypassWindowManagerHint))
         windowHandle()->installEventFilter(this);
     cuts_clear_areas_ = options_.transparent && !compositor_runs();
@@ -265,11 +263,6 @@ void WindowFrame::resizeEvent(QResizeEvent*)
     report(WindowEvent::Kind::Resized);
 }
 
-void WindowFrame::moveEvent(QMoveEvent*)
-{
-    report(WindowEvent::Kind::Moved);
-}
-
 void WindowFrame::changeEvent(QEvent* event)
 {
     QWidget::changeEvent(event);
@@ -279,8 +272,6 @@ void WindowFrame::changeEvent(QEvent* event)
         if (grips_)
             grips_->place();
         report(WindowEvent::Kind::Resized);
-    } else if (event->type() == QEvent::ThemeChange) {
-        report(WindowEvent::Kind::ThemeChanged);
     }
 }
 
