@@ -4,6 +4,8 @@
 #include "connection/connection.h"
 #include "core/app_state.h"
 #include "core/dispatch.h"
+#include "platform/fake/fake_children.h"
+#include "platform/fake/fake_gamepads.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
 #include "store/store.h"
@@ -19,7 +21,10 @@ protected:
     void start()
     {
         core.reset();
-        core = std::make_unique<Core>(shell, pc.platform(), std::make_shared<ManualClock>(), "1.2.3",
+        auto system = pc.platform();
+        system.children = std::make_shared<FakeChildren>();
+        system.gamepads = std::make_shared<FakeGamepads>();
+        core = std::make_unique<Core>(shell, system, std::make_shared<ManualClock>(), "1.2.3",
                                       pc.folders->data());
         ASSERT_TRUE(make_features(*core));
     }
