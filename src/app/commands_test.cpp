@@ -4,9 +4,9 @@
 #include "connection/connection.h"
 #include "core/app_state.h"
 #include "core/dispatch.h"
-#include "platform/fake/fake_children.h"
 #include "platform/fake/fake_gamepads.h"
 #include "platform/fake/fake_platform.h"
+#include "platform/linux/services.h"
 #include "shell/fake/fake_shell.h"
 #include "store/store.h"
 #include "windows/windows.h"
@@ -22,7 +22,7 @@ protected:
     {
         core.reset();
         auto system = pc.platform();
-        system.children = std::make_shared<FakeChildren>();
+        system.children = linux_children();
         system.gamepads = std::make_shared<FakeGamepads>();
         core = std::make_unique<Core>(shell, system, std::make_shared<ManualClock>(), "1.2.3",
                                       pc.folders->data());
