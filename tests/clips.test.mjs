@@ -136,6 +136,16 @@ test("the page plays and seeks a listed clip, and nothing else", async () => {
     assert.equal(await seek(await main.invoke("clips_url", { id: clip.id })), 640);
 });
 
+test("a list too long for the page's channel arrives whole", async (t) => {
+    const folder = join(dirname(file), "Many");
+    mkdirSync(folder);
+    t.after(() => rmSync(folder, { recursive: true }));
+    const names = Array.from({ length: 2000 }, (_, i) => `"Größe" \\ 🎮 ${i}.png`);
+    for (const name of names) writeFileSync(join(folder, name), "");
+    const rows = await main.invoke("clips_list");
+    assert.deepEqual(new Set(rows.map(({ name }) => name).filter((name) => name.includes("🎮"))), new Set(names));
+});
+
 test("a file that has taken another's place plays as itself", async () => {
     const path = join(dirname(file), "again.mp4");
     for (const seconds of [1, 2]) {

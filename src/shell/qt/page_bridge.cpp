@@ -1,6 +1,7 @@
 #include "shell/qt/page_bridge.h"
 
 #include <QFile>
+#include <QUuid>
 #include <QWebEngineScript>
 
 #include "base/json.h"
@@ -18,10 +19,17 @@ let native = null, last = crypto.getRandomValues(new Uint32Array(1))[0] >>> 2;
 
 new QWebChannel(qt.webChannelTransport, ({ objects }) => {
     native = objects.native;
-    native.answered.connect((id, succeeded, json) => {
-        const call = calls.get(id);
-        calls.delete(id);
-        call?.[succeeded ? 0 : 1](JSON.parse(json));
+    native.answered.connect(settle);
+    native.answerWaits.connect((id, path) => {
+        // Waited for, so that no later answer or event overtakes it.
+        const request = new XMLHttpRequest();
+        request.open("GET", path, false);
+        try {
+            request.send();
+        } catch {
+            return settle(id, false, '"rejected:500"');
+        }
+        settle(id, true, request.responseText);
     });
     native.happened.connect((event, payload) => {
         const handlers = listeners.get(event);
@@ -36,6 +44,12 @@ new QWebChannel(qt.webChannelTransport, ({ objects }) => {
     native.began();
     for (const send of early.splice(0)) send();
 });
+
+function settle(id, succeeded, json) {
+    const call = calls.get(id);
+    calls.delete(id);
+    call?.[succeeded ? 0 : 1](JSON.parse(json));
+}
 
 function bytesOf(base64) {
     const text = atob(base64), bytes = new Uint8Array(text.length);
@@ -90,9 +104,33 @@ QString qt_text(std::string_view text)
 
 }
 
-void PageBridge::answer(int id, bool succeeded, const std::string& json)
+void PageBridge::answer(int id, bool succeeded, std::string json)
 {
-    Q_EMIT answered(id, succeeded, qt_text(json));
+    // The channel converts, escapes and copies a text many times over; a request costs more only for small
+    // ones.
+    constexpr std::size_t most_by_channel = 256 * 1024;
+    if (!succeeded || json.size() <= most_by_channel) {
+        Q_EMIT answered(id, succeeded, qt_text(json));
+        return;
+    }
+    auto path = "/answer/" + QUuid::createUuid().toString(QUuid::Id128);
+    waiting_answers_[path.toStdString()] = std::move(json);
+    Q_EMIT answerWaits(id, path);
+}
+
+std::optional<std::string> PageBridge::take_answer(std::string_view path)
+{
+    auto found = waiting_answers_.find(path);
+    if (found == waiting_answers_.end())
+        return std::nullopt;
+    return std::move(waiting_answers_.extract(found).mapped());
+}
+
+// What is left belongs to the page that was here before.
+void PageBridge::began()
+{
+    close_channels();
+    waiting_answers_.clear();
 }
 
 void PageBridge::emit_event(std::string_view event, std::string_view payload)

@@ -16,6 +16,7 @@
 #include "base/memory.h"
 #include "base/text.h"
 #include "shell/channel.h"
+#include "shell/qt/page_bridge.h"
 #include "shell/qt/qt_text.h"
 #include "shell/qt/schemes.h"
 #include "shell/qt/window_thread.h"
@@ -77,7 +78,14 @@ QtShell::QtShell(Application& application) : application_(application)
         scheme->setParent(profile_.get());
         profile_->installUrlSchemeHandler(name, scheme);
     };
-    install(page_scheme, page_handler(application));
+    install(page_scheme, [this, serve_file = page_handler(application)](SchemeRequest request) {
+        for (const auto& [label, window] : windows_)
+            if (window->frame && window->frame->bridge)
+                if (auto answer = window->frame->bridge->take_answer(request.path))
+                    return request.answer(
+                        SchemeContent{.type = "application/json", .bytes = *std::move(answer)});
+        serve_file(std::move(request));
+    });
     std::vector<std::string> names;
     for (const auto& [name, handler] : application.schemes) {
         install(name.c_str(), while_running(handler));

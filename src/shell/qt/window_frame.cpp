@@ -282,9 +282,9 @@ void WindowFrame::answer_call(int id, std::string command, std::string arguments
         return;
     auto answer = [window, id](bool succeeded) {
         return [window, id, succeeded](std::string json) {
-            post_to_window_thread([window, id, succeeded, json = std::move(json)] {
+            post_to_window_thread([window, id, succeeded, json = std::move(json)]() mutable {
                 if (window->frame)
-                    window->frame->bridge->answer(id, succeeded, json);
+                    window->frame->bridge->answer(id, succeeded, std::move(json));
             });
         };
     };
