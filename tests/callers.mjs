@@ -49,6 +49,9 @@ export async function seat(service, username, { games, modules, data, ...options
             ]),
         hears: (hertz) => until(async () => (await loudness(desk, hertz)) > 0.02, `${username} to hear ${hertz} Hz`),
         hearsNo: (hertz) => until(async () => (await loudness(desk, hertz)) < 0.001, `${hertz} Hz to end for ${username}`),
+        /** For most of half a second: what a busy machine chops passes a suppressor for a moment, as a voice would. */
+        hearsMostlyNo: (hertz) =>
+            until(async () => (await loudness(desk, hertz, 0.5)) < 0.001, `${hertz} Hz to fade for ${username}`),
         /** No window of a call, no tone of the program's, no open microphone. */
         isLeftInPeace: () =>
             until(
@@ -89,12 +92,12 @@ export async function connect(caller, callee) {
     return windows;
 }
 
-// How strongly a pitch comes out of the speakers: the most of any fiftieth of a second within the next half.
-async function loudness(desk, hertz) {
+// How strongly a pitch comes out of the speakers: what this share of the next half second's fiftieths stays within.
+async function loudness(desk, hertz, share = 1) {
     const [rate, span] = [16_000, 320];
     const record = `parec -d speakers.monitor --format=s16le --channels=1 --rate=${rate} --latency-msec=20 | head -c ${rate}`;
     const sound = await desk.run("sh", ["-c", record], { encoding: "buffer" });
-    let most = 0;
+    const levels = [];
     for (let from = 0; from + span <= sound.length / 2; from += span) {
         let [along, across] = [0, 0];
         for (let i = 0; i < span; i++) {
@@ -102,7 +105,7 @@ async function loudness(desk, hertz) {
             along += sample * Math.cos((2 * Math.PI * hertz * i) / rate);
             across += sample * Math.sin((2 * Math.PI * hertz * i) / rate);
         }
-        most = Math.max(most, (4 * Math.hypot(along, across)) / span);
+        levels.push((4 * Math.hypot(along, across)) / span);
     }
-    return most;
+    return levels.sort((a, b) => a - b)[Math.ceil(share * levels.length) - 1] ?? 0;
 }

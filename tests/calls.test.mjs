@@ -35,7 +35,13 @@ const sent = (kind) => service.peer.requests("POST A/app/calls/signal").filter((
 test("it rings, they hear each other, and mute, gate and push-to-talk silence a voice", async () => {
     await mira.call(kora);
     await Promise.all([kora.hears(RING), mira.hears(RINGBACK)]);
+    // The call's window waits unseen, and does not listen to the room.
+    const waiting = await kora.windowWith(mira);
+    await waiting.page.waitForSelector("[data-phase=ringing]", { timeout: 0 });
+    assert.equal(await waiting.evaluate("document.hidden"), true);
+    assert.doesNotMatch(await kora.desk.run("pactl", ["list", "source-outputs"]), /application\.process\.id/);
     await kora.answer();
+    await until(() => waiting.evaluate("!document.hidden && document.hasFocus()"), "the call's window in front");
     await Promise.all([kora.hears(MIRAS), mira.hears(KORAS)]);
     await Promise.all([kora.hearsNo(RING), mira.hearsNo(RINGBACK)]);
     assert.equal(JSON.parse(sent("offer")[0].body.payload).e, 1, "the offer is signed");
@@ -130,13 +136,12 @@ test("the suppressor takes a steady hum out of the microphone", async () => {
     const captures = () => mira.desk.run("pactl", ["list", "short", "source-outputs"]);
     const before = await captures();
     await mira.setVoice({ ...plainVoice, gate: "off", noise: "strong" });
-    // Once will do: a busy machine chops the hum, and what is chopped sounds like a voice.
     await kora.hearsNo(MIRAS);
     // For longer than it takes to find a suppressor dead; the engine's own would then get a new capture.
-    const clock = () => window.page.$eval(".status", (status) => status.textContent);
-    const shown = new Set();
-    await until(async () => shown.add(await clock()).size > 4, "the call's clock");
+    for (let i = 0; i < 7; i++) await kora.hearsMostlyNo(MIRAS);
     assert.equal(await captures(), before);
+    await mira.setVoice({ ...plainVoice, gate: "off" });
+    await kora.hears(MIRAS);
     await press(window, "Hang up");
     assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
 });

@@ -64,6 +64,7 @@ Result<> Calls::answer(const std::string& call_id, bool accept)
     core_.toasts->close_call();
 
     if (!accept) {
+        drop_prepared_window(call->username);
         core_.emit("call:declined", call_id);
         send(call->username, call_id, "decline");
         (void)api_call_record(*core_.api, call->username, "declined", 0, call_id, true);
@@ -217,6 +218,10 @@ void Calls::watch_ringing(const CallToast& call)
         // It may have ended just now, and found no note to take away.
         if (!ringing())
             core_.toasts->close_call();
+        core_.shell.post([this, call] {
+            if (rings(call.callId))
+                core_.windows->prepare_call(call.username, call.displayName);
+        });
     }
     if (core_.clock->wait(end - core_.clock->uptime()))
         end_ringing(call.username, call.callId);
@@ -241,9 +246,15 @@ bool Calls::end_ringing(const std::string& username, const std::string& call_id)
     if (rang) {
         core_.system.sound->stop_playing();
         core_.toasts->close_call();
+        drop_prepared_window(username);
         core_.emit("call:ringing-ended", call_id);
     }
     return rang;
+}
+
+void Calls::drop_prepared_window(const std::string& username)
+{
+    core_.shell.post([this, username] { core_.windows->drop_prepared_call(username); });
 }
 
 // A window may be there and not listen yet, so the signal is queued too; the page knows those it has seen.

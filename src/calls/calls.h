@@ -57,6 +57,7 @@ private:
     void watch_ringing(const CallToast& call);
     bool rings(const std::string& call_id);
     bool end_ringing(const std::string& username, const std::string& call_id);
+    void drop_prepared_window(const std::string& username);
     void pass_on(const CallSignal& signal);
     void emit_to_window(const std::string& username, std::string_view event, std::string_view payload);
     void tell_active(const std::string& username, bool active);

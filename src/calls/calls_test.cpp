@@ -52,9 +52,12 @@ TEST_F(RingingTest, EndsOnlyWithItsOwnCallAndLeavesNothingForTheCallBack)
     signal("sam", "call-three", "invite");
     EXPECT_EQ(next_signal(), "busy call-three to sam");
     EXPECT_TRUE(rings());
+    ASSERT_TRUE(shell.window("call-kora"));
+    EXPECT_FALSE(shell.window("call-kora")->visible());
 
     signal("kora", "call-one", "cancel");
     EXPECT_TRUE(is_quiet());
+    EXPECT_FALSE(shell.window("call-kora"));
     EXPECT_THAT(sent("call:ringing-ended"), ElementsAre("\"call-one\""));
     EXPECT_EQ(drained("kora"), "");
     EXPECT_EQ(core->calls->answer("call-one", true).error().text(), "rejected:404");

@@ -21,6 +21,20 @@ void bring_to_front(Window& window)
     window.focus();
 }
 
+WindowOptions call_window(Shell& shell, std::string_view username, std::string_view name,
+                          std::string_view start)
+{
+    Size size{880, 560};
+    return {.label = call_window_label(username),
+            .page = "index.html?window=call&u=" + std::string(username) + "&start=" + std::string(start),
+            .title = std::string(name) + " - Pexlo call",
+            .size = size,
+            .smallest_size = Size{600, 420},
+            .position = centred(shell, size),
+            .frame = false,
+            .background = dark};
+}
+
 // Windows that a person works in: main, chats and calls.
 bool is_workplace(std::string_view label)
 {
@@ -79,16 +93,21 @@ Result<> Windows::open_call(std::string_view username, std::string_view name, st
     TRY(validate_username(username));
     if (start != "answer" && start != "voice" && start != "share")
         return rejected(400);
-    Size size{880, 560};
-    TRY(open({.label = call_window_label(username),
-              .page = "index.html?window=call&u=" + std::string(username) + "&start=" + std::string(start),
-              .title = std::string(name) + " - Pexlo call",
-              .size = size,
-              .smallest_size = Size{600, 420},
-              .position = centred(core_.shell, size),
-              .frame = false,
-              .background = dark}));
+    TRY(open(call_window(core_.shell, username, name, start)));
     return {};
+}
+
+void Windows::prepare_call(std::string_view username, std::string_view name)
+{
+    auto options = call_window(core_.shell, username, name, "answer");
+    options.visible = false;
+    (void)core_.shell.open(std::move(options)); // one that is there already will do
+}
+
+void Windows::drop_prepared_call(std::string_view username)
+{
+    if (auto window = core_.shell.find(call_window_label(username)); window && !window->visible())
+        window->destroy();
 }
 
 void Windows::show_vault_fill(std::optional<Rect> beside_area)

@@ -23,6 +23,10 @@ public:
     Result<> open_chat(std::string_view username, std::string_view name);
     // `start` is "answer", "voice" or "share": how the page begins.
     Result<> open_call(std::string_view username, std::string_view name, std::string_view start);
+    // The window that answering would open, unseen: loading its page takes longer than connecting. It stays
+    // until `open_call` shows it or it is dropped. Both are for the window thread.
+    void prepare_call(std::string_view username, std::string_view name);
+    void drop_prepared_call(std::string_view username);
 
     // Small panels that do not take the keyboard from a game.
     void show_vault_fill(std::optional<Rect> beside); // an area in the screen's own pixels

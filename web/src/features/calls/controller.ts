@@ -40,7 +40,8 @@ type Timer = ReturnType<typeof setTimeout>;
 /** What one call holds. Whoever has waited for something looks whether it is still the controller's. */
 interface Call {
     id: string;
-    ice?: Promise<RTCConfiguration>;
+    /** Made while the microphone opens or the other side rings; it is silent until it is given something to send. */
+    prepared?: Promise<RTCPeerConnection | undefined>;
     microphone?: Awaited<ReturnType<CallAdapter["microphone"]>>;
     /** Settles when the invitation has gone out, or could not. */
     invited?: Promise<boolean>;
@@ -214,8 +215,17 @@ export class CallController {
     private takeOver(call: Call) {
         this.adapter.setActive(call.id);
         call.cleanUps.push(() => this.adapter.setActive(null));
-        call.ice = this.adapter.ice();
-        call.ice.catch(() => {}); // told when the connection is made
+        call.prepared = this.prepareConnection(call);
+        call.prepared.catch(() => {}); // tried again, and told, when the connection is needed
+    }
+
+    /** None when the call is over afterwards. */
+    private async prepareConnection(call: Call) {
+        const { iceServers, iceTransportPolicy } = await this.adapter.ice();
+        if (this.call !== call) return;
+        const connection = this.adapter.connection({ iceServers, iceTransportPolicy, bundlePolicy: "max-bundle" });
+        call.cleanUps.push(() => connection.close());
+        return connection;
     }
 
     private beginConnecting(call: Call) {
@@ -252,15 +262,14 @@ export class CallController {
     /** False when the call is over afterwards. */
     private async connect(call: Call) {
         try {
-            const { iceServers, iceTransportPolicy } = await call.ice!.catch(() => this.adapter.ice());
-            if (this.call !== call) return false;
-            call.connection = this.adapter.connection({ iceServers, iceTransportPolicy, bundlePolicy: "max-bundle" });
+            call.connection = await call.prepared!.catch(() => this.prepareConnection(call));
         } catch (failure) {
             const explained = String(failure).startsWith("said:");
             if (this.call === call) this.leave(call, { problem: explained ? errorText(failure) : UNREACHABLE });
             return false;
         }
         const { connection } = call;
+        if (!connection || this.call !== call) return false;
         call.negotiation = new Negotiation(connection, !this.state.incoming, (...said) => this.sayInOrder(call, ...said));
         connection.onconnectionstatechange = () => this.followConnection(call, connection);
         connection.ontrack = (event) => this.share.takeTrack(event) || this.takeVoice(call, event);
@@ -270,7 +279,7 @@ export class CallController {
         const tune = () => senders.forEach(tuneSender);
         // A sender takes its settings only once the two sides have agreed on something.
         connection.onsignalingstatechange = () => connection.signalingState === "stable" && tune();
-        call.cleanUps.push(onTuning(tune), () => connection.close());
+        call.cleanUps.push(onTuning(tune));
         return true;
     }
 

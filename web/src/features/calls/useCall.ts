@@ -35,7 +35,8 @@ export function useCall(username: string, start: string | null, adapter = progra
         listen("call:ringing-ended", inTurn(ifCurrent(() => controller.dismiss()))),
         listen("call:wanted", begin),
         onKeybind("mute", toggleMute),
-        onKeybind("leave", hangUp),
+        // While the window waits unseen for the answer, the key is meant for a voice channel.
+        onKeybind("leave", () => (state.phase === "ringing" && document.hidden) || hangUp()),
         onKeybind("share", () => controller.share.stop()),
     ];
     onScopeDispose(() => {
