@@ -7,6 +7,7 @@
 #include <libsoup/soup.h>
 #include <sys/socket.h>
 
+#include "base/guarded.h"
 #include "base/text.h"
 #include "link/metered_stream.h"
 
@@ -129,20 +130,16 @@ private:
         Watch head_watch, deadline;
     };
 
-    Watch watch(GSource* source, GSourceFunc callback, gpointer data, GDestroyNotify forget = nullptr)
+    Watch watch(GSource* source, GSourceFunc callback, gpointer data)
     {
-        g_source_set_callback(source, callback, data, forget);
+        g_source_set_callback(source, callback, data, nullptr);
         g_source_attach(source, context_);
         return Watch(source);
     }
     void post(std::function<void()> job)
     {
-        using Job = std::function<void()>;
-        auto* source = g_idle_source_new();
-        g_source_set_priority(source, G_PRIORITY_DEFAULT);
-        auto call = [](gpointer job) -> gboolean { return (*static_cast<Job*>(job))(), G_SOURCE_REMOVE; };
-        auto forget = [](gpointer job) { delete static_cast<Job*>(job); };
-        g_source_unref(watch(source, call, new Job(std::move(job)), forget).release());
+        jobs_.lock()->push_back(std::move(job));
+        g_main_context_wakeup(context_);
     }
     Watch when_readable(GSocket* socket, GSocketSourceFunc callback, gpointer data)
     {
@@ -163,8 +160,11 @@ private:
                 return static_cast<SoupListener*>(self)->accept(), G_SOURCE_CONTINUE;
             },
             this);
-        while (!closing_)
+        while (!closing_) {
             g_main_context_iteration(context_, true);
+            for (auto& job : jobs_.exchange({}))
+                job();
+        }
         accepting.reset();
         g_socket_close(socket_.get(), nullptr);
         while (!callers_.empty())
@@ -299,6 +299,7 @@ private:
     const ListenerEvents events_;
     std::uint16_t port_ = 0;
     std::optional<std::string> only_address_;
+    Guarded<std::vector<std::function<void()>>> jobs_; // for the thread
     std::thread thread_;
 
     // The thread's own.
