@@ -37,7 +37,8 @@ export const answers: DemoAnswers = {
     link_set_enabled: ({ on }) => change({ enabled: on, auto: on, running: on }),
     link_set_prefs: change,
     link_set_source: (source) => change({ source }),
-    link_show_tv: ({ id }) => change({ viewer: tvs.find((tv) => tv.id === id), streaming: true, virtualController: true }),
+    // Nobody is in the living room to say yes.
+    link_show_tv: ({ id }) => (id === "Bedroom" ? change({ viewer: tvs[1], streaming: true, virtualController: true }) : null),
     link_show_phone: () => null,
     link_install_encoder: () => new Promise(() => emit("clips:install", { done: 2, total: 5 })),
     link_disconnect: () => change({ viewer: null, streaming: false }),

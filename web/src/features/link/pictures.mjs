@@ -23,6 +23,12 @@ export const pictures = [
         name: "cast-downloading",
         show: (page) => inState({ encoderInstalled: false, encoder: null })(page).then(() => page.click(".download button")),
     },
+    { name: "cast-opening", show: inState({ running: false }) },
+    {
+        name: "cast-asking",
+        show: (page) =>
+            steps(TV, "[role=menu] >> text=Living room")(page).then(() => page.waitForSelector("text=Asking Living room")),
+    },
     { name: "cast-connecting", show: inState({ viewer: { id: "1", name: "Bedroom", platform: "TV" } }) },
     { name: "cast-offline", address: "?demo=offline", show: steps() },
     { name: "cast-empty", address: "?demo=empty", show: steps() },
