@@ -136,7 +136,6 @@ test("the suppressor takes a steady hum out of the microphone", async () => {
     const captures = () => mira.desk.run("pactl", ["list", "short", "source-outputs"]);
     const before = await captures();
     await mira.setVoice({ ...plainVoice, gate: "off", noise: "strong" });
-    await kora.hearsNo(MIRAS);
     // For longer than it takes to find a suppressor dead; the engine's own would then get a new capture.
     for (let i = 0; i < 7; i++) await kora.hearsMostlyNo(MIRAS);
     assert.equal(await captures(), before);

@@ -112,7 +112,12 @@ test("she saves a clip and sends it, and Kora plays it", async () => {
     await korasChat.see("Look at this");
     await korasChat.click(`text=${clip.name}`);
     await korasChat.page.waitForSelector("dialog video");
-    await korasChat.page.$eval("dialog video", (video) => (video.loop = true)); // a busy PC may miss the first round
+    // A busy PC may miss the first round, even all of it.
+    await korasChat.page.$eval("dialog video", (video) => {
+        const missed = video.ended;
+        video.loop = true;
+        if (missed) return video.play();
+    });
     await seesTheGame(korasChat, "dialog video", "time");
 });
 

@@ -17,7 +17,12 @@ export default defineConfig({
         modulePreload: { polyfill: false },
         rollupOptions: { output: { manualChunks: chunkOf } },
     },
-    test: { include: ["src/**/*.test.ts"], exclude: ["src/**/*.browser.test.ts"], testTimeout: 60_000 },
+    test: {
+        include: ["src/**/*.test.ts"],
+        exclude: ["src/**/*.browser.test.ts"],
+        setupFiles: "tests/setup.ts",
+        testTimeout: 60_000,
+    },
 });
 
 // Every file costs a start some milliseconds: what all views share comes in two, the rest with the view that needs it.
