@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <set>
 
@@ -238,7 +239,7 @@ public:
     }
 
     Guarded<std::map<std::string, Secret>> secrets;
-    bool broken = false;
+    std::atomic<bool> broken = false;
 };
 
 class FakeAutostart final : public Autostart {
