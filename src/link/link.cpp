@@ -226,8 +226,9 @@ void LinkHost::open_port()
     if (!opened)
         return;
     core_.clock->ring(opened_);
+    // Trying the encoders takes five programs and most of the processor: the window goes first.
     core_.run([this] {
-        if (encoder_kind())
+        if (core_.clock->wait(Seconds(3)) && encoder_kind())
             emit_state();
     });
 }

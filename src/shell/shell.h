@@ -52,8 +52,9 @@ struct WindowOptions {
     std::optional<Point> position; // centred without one
     bool resizable = true, frame = true, shadow = true, visible = true, focused = true, focusable = true;
     bool on_top = false, in_taskbar = true, transparent = false, maximized = false;
-    std::string background;   // "#070908"
-    std::string first_script; // runs before the page's own
+    std::string background;     // "#070908"
+    bool shows_loading = false; // its page has something to show before its scripts run
+    std::string first_script;   // runs before the page's own
     // Of an outside address only: what it learns of us, and where it keeps its cookies; without a folder they
     // are gone with the window.
     std::string user_agent, data_folder;

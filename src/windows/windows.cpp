@@ -67,7 +67,8 @@ void Windows::show_main()
                 .size = {1180, 760},
                 .smallest_size = Size{900, 600},
                 .frame = false,
-                .background = dark});
+                .background = dark,
+                .shows_loading = true});
     refresh_seen("main");
 }
 

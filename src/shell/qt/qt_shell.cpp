@@ -48,6 +48,11 @@ void trust(const std::string& authority)
     QSslConfiguration::setDefaultConfiguration(checks);
 }
 
+void return_memory_after(std::chrono::seconds time)
+{
+    QTimer::singleShot(time, qApp, [] { QThreadPool::globalInstance()->start(return_unused_memory); });
+}
+
 // Without a data folder it keeps nothing.
 std::unique_ptr<QWebEngineProfile> profile_of(const Application& application)
 {
@@ -142,6 +147,7 @@ Result<WindowPtr> QtShell::open(WindowOptions options)
         windows_[options.label] = window;
         window->frame = new WindowFrame(context_, std::move(options), window);
         window->frame->show_in_place();
+        return_memory_after(std::chrono::seconds(15)); // what loading it and its first pictures took
         return window;
     });
 }
@@ -263,9 +269,7 @@ void QtShell::window_event(WindowEvent& event)
 {
     if (event.kind == WindowEvent::Kind::Destroyed) {
         windows_.erase(event.label);
-        // The engine takes its page apart by and by.
-        QTimer::singleShot(std::chrono::seconds(3), qApp,
-                           [] { QThreadPool::globalInstance()->start(return_unused_memory); });
+        return_memory_after(std::chrono::seconds(3)); // the engine takes its page apart by and by
     }
     if (ended_)
         return;

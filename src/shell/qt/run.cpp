@@ -39,6 +39,10 @@ std::vector<char*> engine_arguments(char* program)
     // What pages keep (their settings, an add-on's notes) would wait for minutes, and be lost in a crash.
     static char keep_soon[] = "--enable-aggressive-domstorage-flushing";
     arguments.push_back(keep_soon);
+    // A process held ready for helpers that this engine runs as threads: it costs time at each start, and 8
+    // MB.
+    static char no_spare_process[] = "--no-unsandboxed-zygote";
+    arguments.push_back(no_spare_process);
     // The engine refuses to start as root with its sandbox on.
     if (geteuid() == 0)
         arguments.push_back(no_sandbox);

@@ -117,9 +117,12 @@ void WindowFrame::load_page()
         if (!options_.transparent)
             setPalette(QPalette(background));
     }
-    // Drawing would keep this thread from handing the page its files: until they are there, the window shows
-    // its plain background.
-    view->hide();
+    // Drawing an empty page would keep this thread from handing it its files: until they are there, the
+    // window shows its plain background.
+    if (options_.shows_loading)
+        view->setFocus();
+    else
+        view->hide();
     connect(page, &QWebEnginePage::loadFinished, this, [this] {
         show_page();
         if (options_.on_loaded)
