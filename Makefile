@@ -1,5 +1,5 @@
 # make run     builds Pexlo and starts it, with a service, friends and games to try it with
-# make test    builds everything and tests it
+# make test    builds everything and tests it; TOGETHER=1 runs one thing at a time
 # make check   layout, compiler warnings, and the native tests under the sanitizers
 # make format  lays out the sources
 # make bench   measures, each figure beside its limit; make bench TOPIC=vault measures one topic
@@ -15,15 +15,21 @@ PCS ?= 1
 run: build
 	@node scripts/run.mjs --pcs $(PCS) $(SERVICE)
 
+# Tests of the whole program mostly wait, so several things run side by side. Those that listen and watch in real time
+# come first: they are long, and the page's browsers would take the processor from them.
+TOGETHER ?= $(shell echo $$(($$(nproc) / 2 + 1)))
+live_tests := $(patsubst %,tests/%.test.mjs,clips calls overlay sdk autofill disturbances evening_together share_call link)
+other_tests := $(filter-out $(live_tests),$(wildcard tests/*.test.mjs)) service/
+node_test := "node --test --test-reporter=spec %"
+
+# The page's stages take turns, for the first writes files that the others read.
 test: build
 	ninja -C build all
-	@scripts/stages.sh \
-	    "ctest --test-dir build --output-on-failure -j 8" \
-	    "npm --prefix web run --silent check" \
-	    "npm --prefix web run --silent test" \
-	    "npm --prefix web run --silent test:browser" \
-	    "node --test --test-reporter=spec service/" \
-	    "node --test --test-reporter=spec --test-concurrency=3 tests/*.test.mjs"
+	@scripts/stages.sh --together $(TOGETHER) \
+	    $(live_tests:%=$(node_test)) \
+	    "scripts/stages.sh $(patsubst %,'npm --prefix web run --silent %',check test test:browser)" \
+	    "ctest --test-dir build --output-on-failure -j $(TOGETHER)" \
+	    $(other_tests:%=$(node_test))
 
 check: build
 	@scripts/stages.sh \
