@@ -49,6 +49,18 @@ async function press(offer, selector) {
     await xdotool("mousemove", x, y, "click", "1");
 }
 
+// A browser that is slow to answer ends a fill. The offer then says so, and the person begins anew.
+const fillIn = (address, prepare) =>
+    until(async () => {
+        const offer = await offerAt(address);
+        await prepare();
+        await press(offer, "li button");
+        const refused = () => offer.page.$("[role=alert]").catch(() => null);
+        await until(async () => !(await offered()) || refused(), "the offer to close");
+        if (!(await offered())) return true;
+        await offerAt("shop.example/login"); // so that the next offer is a fresh one
+    }, `the login at ${address}`);
+
 before(async () => {
     [desk, service] = await Promise.all([openDesk({ keyring: true }), startService()]);
     ({ pexlo, main, save } = await startWithVault({ desk, service, as: "mira" }));
@@ -70,11 +82,9 @@ test("a password arrives letter for letter with a German layout and Caps Lock, w
     const keyboard = () => desk.run("xkbcomp", ["-w0", desk.display, "-"]);
     await xdotool("key", "Caps_Lock");
     const layout = await keyboard();
-    const offer = await offerAt("bank.example/login");
-    assert.ok(await browser.page.evaluate(() => document.hasFocus()), "the offer took the keyboard");
-
-    await press(offer, "li button");
-    await until(async () => !(await offered()), "the offer to close");
+    await fillIn("bank.example/login", async () =>
+        assert.ok(await browser.page.evaluate(() => document.hasFocus()), "the offer took the keyboard"),
+    );
     await until(async () => (await value("pass")).endsWith("😀"), "the last character");
     assert.deepEqual([await value("user"), await value("pass")], [username, password]);
 
@@ -133,9 +143,7 @@ test("a browser that hangs freezes nothing, and is served afterwards", async () 
     }
 
     // Without a password field it types where the person clicked, and behind a Tab.
-    const offer = await offerAt("bank.example/login/two-fields");
-    await browser.page.focus("#user");
-    await press(offer, "li button");
+    await fillIn("bank.example/login/two-fields", () => browser.page.focus("#user"));
     await until(async () => (await value("pass")) === password, "the password");
     assert.equal(await value("user"), username);
 });
@@ -143,8 +151,13 @@ test("a browser that hangs freezes nothing, and is served afterwards", async () 
 // The last with the browser: a key that was on its way lands in the address bar, and stays there from page to page.
 test("a click into the address bar ends the typing, though the page still calls its field focused", async () => {
     await offerAt("shop.example/login"); // the bank's offer was used up
-    const filling = fill(await offerAt("bank.example/login"), ids.long);
-    await until(async () => (await value("user")).startsWith("nn"), "the typing");
+    let filling;
+    await until(async () => {
+        let ended = false;
+        filling = fill(await offerAt("bank.example/login"), ids.long).finally(() => (ended = true));
+        await until(async () => ended || (await value("user")).startsWith("nn"), "the typing");
+        return !ended; // by a browser that was slow to answer
+    }, "a fill that goes on");
     await xdotool("mousemove", "450", "63", "click", "1");
     assert.equal(await filling, refusal);
     assert.equal(await value("pass"), "");

@@ -97,9 +97,20 @@ test("forged, foreign and senseless signals leave the call alone", async () => {
 
 test("after hanging up, calling back works at once", async () => {
     const ending = await kora.windowWith(mira);
+    // The moment for which the window stays after a call lasts until she has called, however busy the machine is.
+    await ending.evaluate(() => {
+        const real = setTimeout;
+        globalThis.setTimeout = (work, time, ...more) => {
+            if (time !== 2200) return real(work, time, ...more);
+            const held = setInterval(() => globalThis.calledBack && (clearInterval(held), work()), 20);
+            return held;
+        };
+    });
     await ending.seeAfter(() => press(ending, "Hang up"), "Call ended");
     const [hers] = await connect(kora, mira);
+    await hers.evaluate("globalThis.calledBack = true");
     await mira.hears(KORAS);
+    await hers.see("Voice Connected");
     await hers.invoke("window_control", { action: "close" }).catch(() => {});
     assert.deepEqual(await recordsAfterwards(), ["mira ended", "kora ended"]);
 });
@@ -153,8 +164,13 @@ test("the microphone and the speakers that were chosen in the settings are those
     await kora.main.page.waitForFunction(() => globalThis.__pexlo);
     await kora.main.evaluate(() => __pexlo.openSettings("voice"));
     for (const [menu, device] of Object.entries({ Microphone: "Boom", Speakers: "Headset" })) {
-        await kora.main.click(`.select[aria-label^=${menu}]`);
-        await kora.main.click(`text=${device}`);
+        // A menu lists what was known when it opened, and the page may still be looking for devices.
+        await until(async () => {
+            await kora.main.click(`.select[aria-label^=${menu}]`);
+            const entry = await kora.main.page.$(`[role=menu] ::-p-text(${device})`);
+            await (entry ? entry.evaluate((entry) => entry.click()) : kora.main.page.keyboard.press("Escape"));
+            return kora.main.page.$(`.select[aria-label="${menu}: ${device}"]`);
+        }, `${device} in the menu`);
     }
     const [window] = await connect(mira, kora);
     const isUsed = async (devices, name, streams) => {

@@ -98,6 +98,7 @@ test("the key saves the last seconds without a hole, game and Discord each on a 
         return [...sizes].filter((one) => one.startsWith(open)).length > 3;
     }, "the open segment to grow");
 
+    await studio.pexlo.notesStay(30);
     await enoughToCut();
     ({ clip } = await studio.press("alt+F8"));
     file = await studio.fileOf(clip);
@@ -218,8 +219,11 @@ test("a screenshot never takes another one's name, and a deleted one lies in the
 test("a video that is empty, cut off or random gets a sentence and leaves nothing", async () => {
     const folder = join(dirname(file), "../Broken");
     mkdirSync(folder);
-    const whole = readFileSync(file);
-    const broken = { "cut.mp4": whole.subarray(0, whole.length / 2), "empty.mp4": "", "random.mp4": randomBytes(50_000) };
+    // In the middle of a picture: what ends between two is only a shorter video to ffmpeg.
+    const { packets } = await ffprobe("-select_streams", "v", "-show_entries", "packet=pos,size", file);
+    const { pos, size } = packets[packets.length >> 1];
+    const cut = readFileSync(file).subarray(0, Number(pos) + (size >> 1));
+    const broken = { "cut.mp4": cut, "empty.mp4": "", "random.mp4": randomBytes(50_000) };
     for (const [name, bytes] of Object.entries(broken)) {
         writeFileSync(join(folder, name), bytes);
         const { id } = await listed(name);

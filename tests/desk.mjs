@@ -13,7 +13,7 @@
 
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -25,6 +25,10 @@ export async function openDesk({ size = "1600x1000", display, sound, keyring, bu
     const folder = mkdtempSync(join(tmpdir(), "pexlo-desk-"));
     const runtime = join(folder, "runtime");
     mkdirSync(runtime, { mode: 0o700 });
+    // What is opened at this desk opens nothing: a real browser would outlast the test, and write into its home.
+    const programs = join(folder, "bin");
+    mkdirSync(programs);
+    symlinkSync("/bin/true", join(programs, "xdg-open"));
     const children = [];
 
     const desk = {
@@ -32,6 +36,7 @@ export async function openDesk({ size = "1600x1000", display, sound, keyring, bu
         display,
         // What a program needs to find this desk, and no other.
         session: {
+            PATH: `${programs}:${process.env.PATH}`,
             DISPLAY: display,
             WAYLAND_DISPLAY: undefined,
             PULSE_SERVER: `unix:${runtime}/pulse/native`,

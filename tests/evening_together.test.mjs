@@ -87,13 +87,13 @@ test("they call", async () => {
 test("Mira plays, and shows the game's window", async () => {
     await mira.play(GAME);
     // On a very busy PC the first picture comes too late; the window says so, and she tries again.
-    for (let tries = 0; tries < 3; tries++) {
+    await until(async () => {
         await press(mirasCall, "Share screen");
         await mirasCall.click(`.source-tile[title="${GAME}"]`);
         await mirasCall.click(".share-picker .actions .primary");
         await mirasCall.page.waitForFunction(() => !document.querySelector(".share-picker, .controls [aria-busy=true]"));
-        if (await mirasCall.page.$(".own-screen")) break;
-    }
+        return mirasCall.page.$(".own-screen");
+    }, "the share to begin");
     await seesTheShare();
 });
 
