@@ -26,8 +26,6 @@ public:
     // What a request for this path is answered with. Paths that name no file are views of the one page.
     std::optional<Served> serve(std::string_view request) const;
 
-    const std::map<std::string_view, std::string_view>& packed_files() const { return files_; }
-
 private:
     std::map<std::string_view, std::string_view> files_; // path to compressed content
 };

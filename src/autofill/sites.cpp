@@ -62,11 +62,6 @@ bool lies_in_any(std::string_view host, std::string_view domains)
     return std::ranges::any_of(split(domains, ' '), [&](auto domain) { return lies_in(host, domain); });
 }
 
-bool is_among(std::string_view word, std::span<const std::string_view> words)
-{
-    return std::ranges::find(words, word) != words.end();
-}
-
 bool is_of_site(const EntryRow& row, std::string_view host)
 {
     auto own = url_site_host(row.url);
@@ -83,7 +78,7 @@ bool has_word(std::string_view text, std::string_view wanted)
         auto character = keep_alphanumeric(text.substr(start, position - start));
         spaced += character.empty() ? " " : character;
     }
-    return is_among(wanted, split(spaced, ' '));
+    return holds(split(spaced, ' '), wanted);
 }
 
 }
@@ -119,8 +114,8 @@ bool is_sign_in_page(std::string_view host, std::string_view path)
     std::string joined(path);
     std::erase_if(joined, [](char c) { return c == '-' || c == '_'; });
     std::ranges::replace(joined, '.', '/');
-    return std::ranges::any_of(split(joined, '/'), [](auto piece) { return is_among(piece, path_words); }) ||
-           is_among(before(host, "."), host_words);
+    return std::ranges::any_of(split(joined, '/'), [](auto piece) { return holds(path_words, piece); }) ||
+           holds(host_words, before(host, "."));
 }
 
 bool entry_names_page(const EntryRow& row, std::string_view host, std::string_view path)

@@ -104,14 +104,6 @@ bool decrypt_onto(Bytes& out, const Secret& key, std::string_view nonce, std::st
            write_onto(out, sealed.size() - tag_size, write);
 }
 
-Result<Bytes> encrypt(const Secret& key, std::string_view nonce, std::string_view bound,
-                      std::string_view plain)
-{
-    Bytes sealed;
-    TRY(encrypt_onto(sealed, key, nonce, bound, plain));
-    return sealed;
-}
-
 std::optional<Bytes> decrypt(const Secret& key, std::string_view nonce, std::string_view bound,
                              std::string_view sealed)
 {

@@ -23,15 +23,13 @@ Result<Secret> random_secret(std::size_t count = key_size);
 
 // ChaCha20-Poly1305, or XChaCha20-Poly1305 when the nonce is a long one: the ciphertext, then its tag.
 // `bound` is not encrypted and not part of the result, but nothing opens without the same bytes.
-Result<Bytes> encrypt(const Secret& key, std::string_view nonce, std::string_view bound,
-                      std::string_view plain);
-std::optional<Bytes> decrypt(const Secret& key, std::string_view nonce, std::string_view bound,
-                             std::string_view sealed);
-// The same, added to the end of `out`, which a failure leaves as it was.
+// The result is added to the end of `out`, which a failure leaves as it was.
 Result<> encrypt_onto(Bytes& out, const Secret& key, std::string_view nonce, std::string_view bound,
                       std::string_view plain);
 [[nodiscard]] bool decrypt_onto(Bytes& out, const Secret& key, std::string_view nonce, std::string_view bound,
                                 std::string_view sealed);
+std::optional<Bytes> decrypt(const Secret& key, std::string_view nonce, std::string_view bound,
+                             std::string_view sealed);
 // For what must not stay behind in memory.
 std::optional<Secret> decrypt_secret(const Secret& key, std::string_view nonce, std::string_view bound,
                                      std::string_view sealed);

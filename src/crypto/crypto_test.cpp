@@ -18,12 +18,13 @@ const Secret key(Bytes(32, 'k'));
 
 TEST(Crypto, BothCiphersWriteWhatOthersWrite)
 {
-    EXPECT_EQ(hex_lower(*encrypt(key, Bytes(12, 'n'), "bound", "plain")),
-              "fe935f3bac5e4bd0038a2f42bedc55dd9d1fb5d739");
-    EXPECT_EQ(hex_lower(*encrypt(key, Bytes(24, 'n'), "bound", "plain")),
-              "8594a9dca8b242dad7597de5f2e711657e0584c67d");
-    EXPECT_FALSE(encrypt(key, Bytes(8, 'n'), "", "plain"));
-    EXPECT_FALSE(encrypt(Secret("short"), Bytes(12, 'n'), "", "plain"));
+    Bytes with_short_nonce, with_long_nonce, refused;
+    ASSERT_TRUE(encrypt_onto(with_short_nonce, key, Bytes(12, 'n'), "bound", "plain"));
+    EXPECT_EQ(hex_lower(with_short_nonce), "fe935f3bac5e4bd0038a2f42bedc55dd9d1fb5d739");
+    ASSERT_TRUE(encrypt_onto(with_long_nonce, key, Bytes(24, 'n'), "bound", "plain"));
+    EXPECT_EQ(hex_lower(with_long_nonce), "8594a9dca8b242dad7597de5f2e711657e0584c67d");
+    EXPECT_FALSE(encrypt_onto(refused, key, Bytes(8, 'n'), "", "plain"));
+    EXPECT_FALSE(encrypt_onto(refused, Secret("short"), Bytes(12, 'n'), "", "plain"));
 }
 
 TEST(Crypto, SealedBytesOpenOnlyWholeAndWithWhatTheyAreBoundTo)

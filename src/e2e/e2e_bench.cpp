@@ -5,6 +5,7 @@
 
 #include <fmt/format.h>
 
+#include "base/yardstick.h"
 #include "e2e/fake/fake_keys.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
@@ -14,31 +15,11 @@ namespace pexlo {
 namespace {
 
 constexpr std::size_t file_size = 100 << 20;
+constexpr auto bare_calls = "the bare calls";
 
 unsigned char* raw(std::string_view bytes)
 {
     return reinterpret_cast<unsigned char*>(const_cast<char*>(bytes.data()));
-}
-
-// The two take turns, so that a busy machine slows both.
-void compare(benchmark::State& state, double allowed, const std::function<void()>& ours,
-             const std::function<void()>& bare, const std::string& note = "")
-{
-    double spent[2] = {};
-    auto timed = [](const std::function<void()>& work) {
-        auto start = std::clock();
-        work();
-        return 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-    };
-    for (auto _ : state) {
-        spent[0] += timed(ours);
-        state.PauseTiming();
-        spent[1] += timed(bare);
-        state.ResumeTiming();
-    }
-    state.SetLabel(fmt::format("limit {:.2f} ms: {:.2f} times bare of {} allowed{}",
-                               allowed * spent[1] / static_cast<double>(state.iterations()),
-                               spent[0] / spent[1], allowed, note));
 }
 
 // While the file is there in both forms.
@@ -63,8 +44,8 @@ void e2e_seal_100_mib(benchmark::State& state)
                                                       raw(data) + chunk * file_chunk_size, file_chunk_size,
                                                       nullptr, 0, nullptr, raw(nonce), raw(key.key.reveal()));
     };
-    compare(
-        state, 1.25, [&] { benchmark::DoNotOptimize(seal_file_stream(key, data)); }, bare, note);
+    measure_beside(state, [&] { benchmark::DoNotOptimize(seal_file_stream(key, data)); }, 1.25, bare_calls,
+                   bare, {.note = note});
 }
 BENCHMARK(e2e_seal_100_mib)->Unit(benchmark::kMillisecond)->Iterations(5);
 
@@ -86,8 +67,8 @@ void e2e_open_100_mib(benchmark::State& state)
                 std::abort();
         }
     };
-    compare(
-        state, 1.25, [&] { benchmark::DoNotOptimize(open_file_stream(key, sealed).value()); }, bare, note);
+    measure_beside(state, [&] { benchmark::DoNotOptimize(open_file_stream(key, sealed).value()); }, 1.25,
+                   bare_calls, bare, {.note = note});
 }
 BENCHMARK(e2e_open_100_mib)->Unit(benchmark::kMillisecond)->Iterations(5);
 
@@ -132,7 +113,8 @@ void e2e_open_200_channel_messages(benchmark::State& state)
     };
     ours();
     auto requests = std::ranges::count(service->take_all(), "POST /app/e2e/keys", &FakeHttp::Asked::request);
-    compare(state, 1.5, ours, bare, fmt::format("; {} key request the first time", requests));
+    measure_beside(state, ours, 1.5, bare_calls, bare,
+                   {.note = fmt::format("; {} key request the first time", requests)});
 }
 BENCHMARK(e2e_open_200_channel_messages)->Unit(benchmark::kMillisecond)->Iterations(20);
 
@@ -145,8 +127,8 @@ void e2e_safety_number(benchmark::State& state)
         for (int round = 0; round < 2 * 2001; ++round)
             crypto_hash_sha512(input, input, sizeof input);
     };
-    compare(
-        state, 1.5, [&] { benchmark::DoNotOptimize(safety_number(one, other)); }, bare);
+    measure_beside(
+        state, [&] { benchmark::DoNotOptimize(safety_number(one, other)); }, 1.5, bare_calls, bare);
 }
 BENCHMARK(e2e_safety_number)->Unit(benchmark::kMillisecond)->Iterations(100);
 

@@ -1,8 +1,7 @@
-#include <ctime>
-
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
+#include "base/yardstick.h"
 #include "records/games.h"
 
 namespace pexlo {
@@ -42,11 +41,8 @@ template <class Work>
 std::string limit(Work work)
 {
     double best = 1e9;
-    for (int i = 0; i < 10; ++i) {
-        auto start = std::clock();
-        benchmark::DoNotOptimize(work());
-        best = std::min(best, 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
-    }
+    for (int i = 0; i < 10; ++i)
+        best = std::min(best, processor_milliseconds([&] { benchmark::DoNotOptimize(work()); }));
     return fmt::format("limit {:.1f} ms", best * 1.5);
 }
 

@@ -1,9 +1,8 @@
 // What a conversation costs beyond fetching it and opening each message. The service answers at once.
-#include <ctime>
-
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
+#include "base/yardstick.h"
 #include "e2e/fake/fake_keys.h"
 #include "social/social_fixture.h"
 
@@ -29,14 +28,14 @@ void chat_of_50_sealed_messages(benchmark::State& state)
 
     constexpr int rounds = 30;
     auto peer = accepted_keys(*kora);
-    auto began = std::clock();
-    for (int round = 0; round < rounds; ++round) {
-        auto bare = chat.core->api->fetch<Conversation>({.path = "/app/messages/with/kora"}).value();
-        for (const auto& message : bare.items)
-            benchmark::DoNotOptimize(open_direct_text(me.get(), false, &peer, message.body).value());
-    }
-    auto bare = 1000.0 * static_cast<double>(std::clock() - began) / CLOCKS_PER_SEC / rounds;
-    state.SetLabel(fmt::format("limit {:.2f} ms", 1.5 * bare));
+    auto bare = processor_milliseconds([&] {
+        for (int round = 0; round < rounds; ++round) {
+            auto fetched = chat.core->api->fetch<Conversation>({.path = "/app/messages/with/kora"}).value();
+            for (const auto& message : fetched.items)
+                benchmark::DoNotOptimize(open_direct_text(me.get(), false, &peer, message.body).value());
+        }
+    });
+    state.SetLabel(fmt::format("limit {:.2f} ms", 1.5 * bare / rounds));
 
     for (auto _ : state)
         if (!chat.call("messages_with", {{"username", "kora"}}).contains("xxxxxxxx"))

@@ -1,9 +1,8 @@
-#include <ctime>
-
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 #include <sodium.h>
 
+#include "base/yardstick.h"
 #include "crypto/crypto.h"
 #include "vault/vault.h"
 
@@ -36,35 +35,12 @@ struct Scratch {
     Vault vault;
 };
 
-// The two take turns, so that both meet the same load. `prepare` is not measured.
-void compare(
-    benchmark::State& state, double most_times, std::string_view name, auto work, auto yardstick,
-    std::function<void()> prepare = [] {})
-{
-    auto milliseconds = [](auto& measured) {
-        auto start = std::clock();
-        measured();
-        return 1000.0 * double(std::clock() - start) / CLOCKS_PER_SEC;
-    };
-    double own = 0, other = 0;
-    for (auto _ : state) {
-        state.PauseTiming();
-        prepare();
-        other += milliseconds(yardstick);
-        state.ResumeTiming();
-        own += milliseconds(work);
-    }
-    state.SetLabel(fmt::format("limit {:.2f} ms: {:.2f} times {}, of {} allowed",
-                               most_times * other / double(state.iterations()), own / other, name,
-                               most_times));
-}
-
 void unlock(benchmark::State& state)
 {
     KdfCosts costs;
     Scratch scratch(200, costs);
-    compare(
-        state, 1.3, "the bare derivation", [&] { scratch.vault.unlock(password).value(); },
+    measure_beside(
+        state, [&] { scratch.vault.unlock(password).value(); }, 1.3, "the bare derivation",
         [&] {
             unsigned char key[32], salt[16] = {};
             if (crypto_pwhash(key, sizeof key, "correct horse", 13, salt, costs.passes,
@@ -80,12 +56,14 @@ void save(benchmark::State& state)
     auto file = read_vault_file(scratch.vault.file()).value();
     auto key = derive_vault_key(password, read_key_recipe(file).value()).value();
     auto content = open_vault_file(file, key).value().value();
-    compare(
-        state, 1.5, "encoding, encrypting and writing",
-        [&] { scratch.vault.save_entry({.id = content.entries.back().id, .title = "Edited"}).value(); },
+    measure_beside(
+        state,
+        [&] { scratch.vault.save_entry({.id = content.entries.back().id, .title = "Edited"}).value(); }, 1.5,
+        "encoding, encrypting and writing",
         [&] {
-            auto sealed = crypto::encrypt(key.bytes, std::string(24, 'n'), "", to_json(content));
-            replace_file(scratch.folder / "bare", sealed.value()).value();
+            Bytes sealed;
+            crypto::encrypt_onto(sealed, key.bytes, std::string(24, 'n'), "", to_json(content)).value();
+            replace_file(scratch.folder / "bare", sealed).value();
         });
 }
 BENCHMARK(save)->Name("vault: one save among 5,000 logins")->Unit(benchmark::kMillisecond)->Iterations(30);
@@ -96,13 +74,13 @@ void import(benchmark::State& state)
     auto id = full.vault.glance().value().back().id;
     std::optional<Scratch> empty;
     std::vector<EntryInput> inputs;
-    compare(
-        state, 5, "one save", [&] { empty->vault.import(std::move(inputs)).value(); },
-        [&] { full.vault.save_entry({.id = id, .title = "Edited"}).value(); },
-        [&] {
-            empty.emplace(0);
-            inputs = logins(5000);
-        });
+    auto begin_anew = [&] {
+        empty.emplace(0);
+        inputs = logins(5000);
+    };
+    measure_beside(
+        state, [&] { empty->vault.import(std::move(inputs)).value(); }, 5, "one save",
+        [&] { full.vault.save_entry({.id = id, .title = "Edited"}).value(); }, {.prepare = begin_anew});
 }
 BENCHMARK(import)->Name("vault: importing 5,000 logins")->Unit(benchmark::kMillisecond)->Iterations(10);
 

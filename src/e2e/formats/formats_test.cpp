@@ -110,9 +110,10 @@ TEST(Direct, ASignedEnvelopeThatLiesDoesNotOpen)
     Bytes zeros(32, '\0'), nonce(12, '\0');
     Secret content_key(Bytes(32, 'k'));
     auto header = joined("M\x01", ann.user_id, bob.user_id, zeros, nonce);
-    auto wrapped = *crypto::encrypt(crypto::hkdf(zeros + bob.keys.published.enc, zeros, "pexlo-e2e-v1 wrap"),
-                                    nonce, "", content_key.reveal());
-    auto body = *crypto::encrypt(content_key, nonce, header, "");
+    auto wrap_key = crypto::hkdf(zeros + bob.keys.published.enc, zeros, "pexlo-e2e-v1 wrap");
+    Bytes wrapped, body;
+    ASSERT_TRUE(crypto::encrypt_onto(wrapped, wrap_key, nonce, "", content_key.reveal()));
+    ASSERT_TRUE(crypto::encrypt_onto(body, content_key, nonce, header, ""));
     EXPECT_EQ(open(joined(header, wrapped, wrapped, big_endian(16), body, Bytes(64, 's'))),
               seal_error(SealError::Content));
 }
