@@ -76,6 +76,14 @@ TEST_F(ShareWatcherTest, BrowsersGetTheirSettingBack)
     EXPECT_THAT(done, ElementsAre("restore opera"));
 }
 
+TEST_F(ShareWatcherTest, ClosingTheMainWindowRestoresBrowsersThoughNothingWasShared)
+{
+    shell.on_window_event = [this](WindowEvent& event) { core.windows->handle(event); };
+    shell.open({.label = "main"}).value()->destroy();
+    clock->await_sleepers(1);
+    EXPECT_THAT(done, ElementsAre("restart edge", "restart opera"));
+}
+
 TEST_F(ShareWatcherTest, OnlyTheProgramAndItsPagesAreRaised)
 {
     system.processes->add(10, "Z:\\x\\QtWebEngineProcess", 1);
