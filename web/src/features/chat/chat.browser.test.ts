@@ -33,7 +33,7 @@ it("stays at the end, and leaves in peace who reads further up, also while older
 
 it("is written in by keyboard: a reply, an emote's name, an emoji", async () => {
     const page = await chat("u=lin");
-    await page.route(/jtvnw/, (route) => route.fulfill({ path: "public/icon.png" }));
+    await page.route(/jtvnw|frankerfacez/, (route) => route.fulfill({ path: "public/icon.png" }));
     const field = page.getByRole("textbox", { name: "Message to Lin Qiao" });
     await page.getByRole("log").press("ArrowUp");
     await page.keyboard.press("Tab");

@@ -4,6 +4,8 @@ import { siteUrl } from "@/text/pictures";
 
 const TWITCH = {
     Kappa: 25,
+    LUL: 425618,
+    PogChamp: 305954156,
     "4Head": 354,
     DansGame: 33,
     FailFish: 360,
@@ -25,11 +27,26 @@ const TWITCH = {
     Squid1: 191762,
 };
 
-export const EMOTES = Object.entries(TWITCH).map(([name, id]) => ({
-    name,
-    provider: "Twitch",
-    picture: `https://static-cdn.jtvnw.net/emoticons/v2/${id}/default/dark/2.0`,
-}));
+const FRANKERFACEZ = {
+    OMEGALUL: 128054,
+    Pog: 210748,
+    PepeHands: 231552,
+    widepeepoHappy: 270930,
+    LULW: 139407,
+    Pepega: 243789,
+    KEKW: 381875,
+    monkaW: 214681,
+    "5Head": 239504,
+    POGGERS: 214129,
+};
+
+const emotesOf = (provider: string, ids: Record<string, number>, pictureOf: (id: number) => string) =>
+    Object.entries(ids).map(([name, id]) => ({ name, provider, picture: pictureOf(id) }));
+
+export const EMOTES = [
+    ...emotesOf("Twitch", TWITCH, (id) => `https://static-cdn.jtvnw.net/emoticons/v2/${id}/default/dark/2.0`),
+    ...emotesOf("FrankerFaceZ", FRANKERFACEZ, (id) => `https://cdn.frankerfacez.com/emote/${id}/2`),
+];
 
 const byName = new Map(EMOTES.map((emote) => [emote.name, emote]));
 
