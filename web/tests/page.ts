@@ -1,5 +1,6 @@
 // The built page for browser tests: one Chromium for a file.
 
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect } from "vitest";
 import { startBrowser } from "../scripts/browser.mjs";
 
@@ -23,3 +24,11 @@ export function useBrowser() {
         return page;
     };
 }
+
+/** All but the endless ones: what is still fading in has too little contrast. */
+export const animationsEnded = (page: Page) =>
+    page.waitForFunction(() =>
+        document
+            .getAnimations()
+            .every(({ playState, effect }) => playState !== "running" || effect?.getTiming().iterations === Infinity),
+    );

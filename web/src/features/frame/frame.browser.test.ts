@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { barriers, useBrowser } from "../../../tests/page";
+import { animationsEnded, barriers, useBrowser } from "../../../tests/page";
 
 const open = useBrowser();
 
@@ -47,11 +47,7 @@ it.each(VIEWS)("%s shuts nobody out", async (_name, address, show) => {
     const page = await open(address);
     await page.locator("#app main, #app .toast").first().waitFor();
     await show(page);
-    await page.waitForFunction(() =>
-        document
-            .getAnimations()
-            .every(({ playState, effect }) => playState !== "running" || effect?.getTiming().iterations === Infinity),
-    );
+    await animationsEnded(page);
     expect(await barriers(page)).toEqual([]);
 });
 
