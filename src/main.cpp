@@ -13,6 +13,7 @@
 #include "app/features.h"
 #include "app/links.h"
 #include "base/log.h"
+#include "base/memory.h"
 #include "base/text.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
@@ -246,6 +247,7 @@ int uninstall_quietly(const Platform& system, const Path& folder)
 int main(int count, char** texts)
 {
     using namespace pexlo;
+    share_heaps_among_threads();
     std::vector<std::string> arguments(texts, texts + count);
     auto system = this_system();
     auto mode = parse_launch_mode(arguments, is_installed_copy(system.installation->running_program()));

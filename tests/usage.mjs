@@ -1,6 +1,6 @@
 // What a process and all below it take of the PC.
 
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 
 // A process or a thread may end while it is looked at: it then has nothing.
 function orNothing(look, nothing) {
@@ -50,7 +50,11 @@ export function memoryOf(pid) {
     return (own + sum([...files.values()])) / 1024;
 }
 
-export const descriptorsOf = (pid) => sum(familyOf(pid).map((member) => list(`${member}/fd`).length));
+/** What each one leads to. */
+export const descriptorsOf = (pid) =>
+    familyOf(pid).flatMap((member) =>
+        list(`${member}/fd`).map((number) => orNothing(() => readlinkSync(`/proc/${member}/fd/${number}`), "")),
+    );
 
 /** Each with its name, and how often it has gone to sleep and so been woken. */
 export const threadsOf = (pid) =>

@@ -1,5 +1,6 @@
 // An evening of chats, calls, clips and games on two PCs: does anything pile up? MINUTES says how long it is.
 
+import { basename } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 import { startService } from "../../service/service.mjs";
@@ -57,8 +58,20 @@ function rows(who, first, last) {
             note: `${Math.round(last.memory)} and ${Math.round(first.memory)} MB`,
         },
         count("threads"),
-        count("descriptors"),
+        { ...count("descriptors"), note: changeOf(first.open, last.open) },
     ];
+}
+
+// Which kinds there are more or fewer of. The engine's local storage has one to five tables (.ldb) open, as it merges them.
+function changeOf(before, after) {
+    const kindOf = (target) => target.match(/^(socket|pipe|\/dev\/shm)|\.ldb$|\.log$/)?.[0] ?? basename(target);
+    const change = new Map();
+    for (const [targets, step] of [
+        [before, -1],
+        [after, 1],
+    ])
+        for (const kind of targets.map(kindOf)) change.set(kind, (change.get(kind) ?? 0) + step);
+    return [...change].flatMap(([kind, count]) => (count ? `${kind} ${count > 0 ? "+" : ""}${count}` : [])).join(", ");
 }
 
 // Idle threads end after half a minute, and requests come and go: what stays is the least that is seen meanwhile.
@@ -67,10 +80,12 @@ async function atRest(people) {
     for (let look = 0; look < 15; look++) {
         await wait(3000);
         for (const [i, { pexlo }] of people.entries()) {
+            const open = descriptorsOf(pexlo.pid);
+            if (open.length < least[i].descriptors) least[i].open = open;
             const now = {
                 memory: memoryOf(pexlo.pid),
                 threads: threadsOf(pexlo.pid).length,
-                descriptors: descriptorsOf(pexlo.pid),
+                descriptors: open.length,
             };
             for (const what in now) least[i][what] = Math.min(least[i][what], now[what]);
         }
