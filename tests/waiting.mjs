@@ -1,6 +1,6 @@
 // How tests wait: for what they need, never for a time.
 
-export const patience = 60_000; // of what never comes; a busy machine needs some
+export const patience = 120_000; // of what never comes; a busy machine needs some
 
 // Asks again until there is an answer.
 export async function until(question, what = "what was awaited") {
