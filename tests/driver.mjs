@@ -140,6 +140,14 @@ export async function start({ desk, pc, data, service, ca, args = [], env = {}, 
         async notesStay(seconds) {
             const main = await window("main");
             await main.page.waitForSelector("#app[data-v-app]"); // the page has sent its own choice by then
+            // A note's page counts too, by the preferences that all pages share.
+            await main.evaluate((seconds) => {
+                const key = "pexlo.prefs";
+                const prefs = JSON.parse(localStorage.getItem(key) ?? "{}");
+                ((prefs.notifications ??= {}).popup ??= {}).seconds = seconds;
+                localStorage.setItem(key, JSON.stringify(prefs));
+                dispatchEvent(new StorageEvent("storage", { key }));
+            }, seconds);
             await main.invoke("notification_style_set", { seconds, left: false, overGames: true });
         },
         again: (...more) => run(program, more, environment),
