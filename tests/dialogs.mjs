@@ -21,10 +21,15 @@ export async function choose(pexlo, title, file) {
             return false; // it finds nothing
         }
     };
-    keyboard(find[0], "--sync", ...find.slice(1), "windowactivate", "--sync", "type", "--delay", "2", file);
-    while (open()) {
-        keyboard("key", "Return");
-        const patience = Date.now() + 3000;
-        await until(() => !open() || Date.now() > patience);
-    }
+    await until(open, `the dialog "${title}"`);
+    // On a busy machine the suggestion that it takes may be the folder: then the name is typed anew.
+    await until(async () => {
+        keyboard(...find, "windowactivate", "--sync", "key", "ctrl+a", "type", "--delay", "2", file);
+        for (const time of [3000, 10_000]) {
+            keyboard("key", "Return");
+            const end = Date.now() + time;
+            await until(() => !open() || Date.now() > end);
+            if (!open()) return true;
+        }
+    }, `the dialog to take ${file}`);
 }
