@@ -128,7 +128,8 @@ async function answer({ world, peer, lively, request, response }) {
         const raw = await readBody(request);
         call.body = /^application\/json\b/.test(request.headers["content-type"] ?? "") ? readJson(raw) : raw;
         if (!url.pathname.startsWith("/_peer/")) seen = peer.saw(call, url.pathname);
-        result = (seen && (await peer.answerInstead(seen, response))) || (await ask(call, request.method, url.pathname));
+        const own = () => ask(call, request.method, url.pathname);
+        result = await (seen ? peer.answer(seen, response, own) : own());
     } catch (fault) {
         if (leaving.signal.aborted) return;
         if (!(fault instanceof Refusal)) console.error(fault);

@@ -400,6 +400,23 @@ test("community events reach members; a PC that lost its place starts over", asy
     assert.equal((await poll(mira, "wait=15&after=5")).reset, true);
 });
 
+test("a script can mean some requests only, come after the deed, and change the true answer", async () => {
+    const [mira, kora] = [signedIn("mira"), signedIn("kora")];
+    const say = (kind) => mira.post("A/app/calls/signal", { to: "kora", callId: "call-0001", kind, payload: null });
+    peer.script({ on: "POST A/app/calls/signal", where: { kind: "offer" }, status: 502 });
+    peer.script({ on: "POST A/app/calls/signal", where: { kind: "answer" }, status: 502, done: true });
+    await say("invite");
+    await fails(502, say("offer"));
+    await fails(502, say("answer"));
+    const { signals } = await kora.get("A/app/messages/poll?after=0&sig=0&wait=0");
+    assert.deepEqual(
+        signals.map((signal) => signal.kind),
+        ["invite", "answer"],
+    );
+    peer.script({ on: "GET A/profile", change: (profile) => ({ ...profile, displayName: "Somebody else" }) });
+    assert.equal((await mira.get("A/profile")).displayName, "Somebody else");
+});
+
 test("answers can be scripted, and requests awaited", async () => {
     const mira = signedIn("mira");
     const next = peer.request("GET A/app/games/{slug}");

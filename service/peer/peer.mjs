@@ -46,9 +46,11 @@ export class Peer {
     /**
      * Answers requests named `on` in place of the service: with `status`, `headers` and `body` (texts and bytes as they are, other values as JSON),
      * after `delay` milliseconds, `times` times. `cut: true` closes the connection unanswered, `cut: 20` after 20 bytes of the body.
+     * `where` names values of the request's body: only those requests are meant. With `done`, the service does what was asked
+     * before it answers so. `change` is a function that gets the service's own answer and gives the one that is sent.
      */
-    script({ on, times = 1, status = null, headers = {}, body = null, delay = 0, cut = false }) {
-        this.#scripts.push({ on, times, status, headers, body, delay, cut });
+    script({ on, where = {}, times = 1, status = null, headers = {}, body = null, delay = 0, cut = false, done = false, change }) {
+        this.#scripts.push({ on, where, times, status, headers, body, delay, cut, done, change });
     }
 
     /** Something that another person or device does; README.md lists the types. */
@@ -112,13 +114,18 @@ export class Peer {
         return seen;
     }
 
-    /** The scripted answer to a request, when there is one. */
-    async answerInstead({ method, path }, response) {
-        const script = this.#scripts.find(({ on }) => isNamed(on, method, path));
-        if (!script) return null;
+    /** Answers a request as it was scripted, or with what the service itself gives to `ask`. */
+    async answer({ method, path, body }, response, ask) {
+        const meant = ({ on, where }) =>
+            isNamed(on, method, path) && Object.entries(where).every(([key, value]) => body?.[key] === value);
+        const script = this.#scripts.find(meant);
+        if (!script) return ask();
         if (--script.times === 0) this.#scripts.splice(this.#scripts.indexOf(script), 1);
         if (script.delay) await pause(script.delay, null, { ref: false });
+        if (script.change) return script.change(await ask());
         const answer = scriptedAnswer(script);
+        if (!answer) return ask();
+        if (script.done) await ask();
         if (script.cut === false) return answer;
         if (script.cut !== true) {
             response.writeHead(answer.status, {
