@@ -49,7 +49,18 @@ export class Peer {
      * `where` names values of the request's body: only those requests are meant. With `done`, the service does what was asked
      * before it answers so. `change` is a function that gets the service's own answer and gives the one that is sent.
      */
-    script({ on, where = {}, times = 1, status = null, headers = {}, body = null, delay = 0, cut = false, done = false, change }) {
+    script({
+        on,
+        where = {},
+        times = 1,
+        status = null,
+        headers = {},
+        body = null,
+        delay = 0,
+        cut = false,
+        done = false,
+        change,
+    }) {
         this.#scripts.push({ on, where, times, status, headers, body, delay, cut, done, change });
     }
 
