@@ -1,5 +1,7 @@
 #include "base/clock.h"
 
+#include <future>
+#include <latch>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -72,6 +74,54 @@ TEST(Jobs, ManyWaitAtOnce)
         });
     jobs.await_idle();
     EXPECT_EQ(begun, count);
+}
+
+// New threads would need more room than there is.
+class NoFurtherThreads {
+public:
+    NoFurtherThreads()
+    {
+        pthread_getattr_default_np(&usual_);
+        auto huge = usual_;
+        pthread_attr_setstacksize(&huge, std::size_t{1} << 47);
+        EXPECT_EQ(pthread_setattr_default_np(&huge), 0);
+    }
+    ~NoFurtherThreads() { pthread_setattr_default_np(&usual_); }
+    NoFurtherThreads(const NoFurtherThreads&) = delete;
+
+private:
+    pthread_attr_t usual_;
+};
+
+TEST(Jobs, WaitForAThreadWhereTheSystemGivesNone)
+{
+    std::vector<int> done;
+    std::promise<void> go_on;
+    JobPool jobs, without_threads;
+    jobs.run([&] { go_on.get_future().wait(); });
+    NoFurtherThreads shortage;
+    for (int i = 0; i < 3; ++i)
+        jobs.run([&done, i] { done.push_back(i); });
+    go_on.set_value();
+    jobs.await_idle();
+    EXPECT_EQ(done, (std::vector{0, 1, 2})); // one after the other, on the thread that was there
+
+    without_threads.run([&] { done.push_back(3); });
+    without_threads.await_idle();
+    EXPECT_EQ(done.back(), 3);
+}
+
+TEST(Jobs, GetTheirThreadsWhenTheSystemHasSomeAgain)
+{
+    std::latch all(3);
+    JobPool jobs;
+    {
+        NoFurtherThreads shortage;
+        jobs.run([&] { all.arrive_and_wait(); });
+        jobs.run([&] { all.arrive_and_wait(); });
+    }
+    jobs.run([&] { all.arrive_and_wait(); });
+    jobs.await_idle();
 }
 
 }
