@@ -9,6 +9,7 @@
 #include "connection/library_sync.h"
 #include "core/app_state.h"
 #include "core/keyring.h"
+#include "records/link.h"
 #include "store/store.h"
 
 namespace pexlo {
@@ -19,13 +20,6 @@ constexpr std::string_view token_name = "device-token";
 constexpr std::string_view owner_key = "account"; // whose the history is
 constexpr Milliseconds between_questions = Seconds(10);
 constexpr Milliseconds patience = Seconds(2); // of the start, while the keyring is being read
-
-// A token goes to the service that gave it, and to no other.
-struct KeptToken {
-    std::string origin;
-    Secret token;
-    RECORD(KeptToken, origin, token)
-};
 
 }
 

@@ -30,6 +30,13 @@ struct Collected {
     RECORD(Collected, approved, token)
 };
 
+// In the keyring. A token goes to the service that gave it, and to no other.
+struct KeptToken {
+    std::string origin;
+    Secret token;
+    RECORD(KeptToken, origin, token)
+};
+
 // ---- Handing keys from device to device ----
 
 struct LinkDevice {

@@ -6,6 +6,7 @@ namespace pexlo {
 
 namespace {
 
+// As the first version had them: what came later stands in `added_columns` alone, which every database gets.
 constexpr auto schema = R"(
 CREATE TABLE IF NOT EXISTS games (
     key TEXT PRIMARY KEY,
@@ -19,13 +20,7 @@ CREATE TABLE IF NOT EXISTS games (
     first_seen_at INTEGER NOT NULL,
     slug TEXT,
     card TEXT,
-    looked_at INTEGER,
-    prompt_state TEXT NOT NULL DEFAULT 'none',
-    found_outside INTEGER NOT NULL DEFAULT 0,
-    ignored INTEGER NOT NULL DEFAULT 0,
-    earlier_minutes INTEGER NOT NULL DEFAULT 0,
-    owned INTEGER NOT NULL DEFAULT 0,
-    art_url TEXT
+    prompt_state TEXT NOT NULL DEFAULT 'none'
 );
 CREATE TABLE IF NOT EXISTS sessions (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -52,7 +47,7 @@ CREATE TABLE IF NOT EXISTS kv (
 );
 )";
 
-// Columns that databases of earlier versions lack.
+// Of the table `games`.
 struct AddedColumn {
     std::string_view name, definition;
 };
