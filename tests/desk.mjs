@@ -1,13 +1,16 @@
 // A whole desk for one test: a display with a window manager, and on request a sound server, a session bus, a keyring
 // and a compositor. Nothing of it touches the person's own, and nothing is left afterwards.
 //
-//     const desk = await openDesk({ sound: true, keyring: true, size: "640x360" });
+//     const desk = await openDesk({ sound: true, keyring: true, size: "640x360", windowManager: "metacity" });
 //     const pexlo = await start({ desk });                  // the driver's
 //     await desk.run("xdotool", ["key", "F8"]);             // a program at this desk; gives what it printed
 //     const game = desk.spawn("xev");                       // one that stays; it ends with the desk
 //     await desk.picture("screen.png");
+//     await desk.lockKeyring();                             // as where the PC signs in by itself
+//     await desk.answerKeyring("secret");                   // types the password that it asks for; without one, cancels
 //     await desk.close();
 //
+// metacity guards the keyboard as most window managers do: a window that the person did not ask for stays behind.
 // Sound: programs play to the sink "speakers" (listen at "speakers.monitor"); what is played to the sink "room" is what
 // the source "microphone" hears.
 
@@ -21,7 +24,15 @@ import { promisify } from "node:util";
 import { until, within } from "./waiting.mjs";
 
 /** `display` names one that is there already, with its window manager. */
-export async function openDesk({ size = "1600x1000", display, sound, keyring, bus = keyring, compositor } = {}) {
+export async function openDesk({
+    size = "1600x1000",
+    display,
+    windowManager = "openbox",
+    sound,
+    keyring,
+    bus = keyring,
+    compositor,
+} = {}) {
     const folder = mkdtempSync(join(tmpdir(), "pexlo-desk-"));
     const runtime = join(folder, "runtime");
     mkdirSync(runtime, { mode: 0o700 });
@@ -62,6 +73,21 @@ export async function openDesk({ size = "1600x1000", display, sound, keyring, bu
             return child;
         },
         picture: (file) => desk.run("import", ["-window", "root", file]),
+        async lockKeyring() {
+            await end(desk.keyring);
+            await openKeyring(desk, null);
+        },
+        async answerKeyring(password) {
+            const question = ["search", "--onlyvisible", "--class", "gcr-prompter", "windowactivate", "--sync"];
+            const asked = () =>
+                desk.run("xdotool", question).then(
+                    () => true,
+                    () => false,
+                );
+            await until(asked, "the keyring's question");
+            if (password) await desk.run("xdotool", ["type", password]);
+            await desk.run("xdotool", ["key", password ? "Return" : "Escape"]);
+        },
         async close() {
             for (const child of children.splice(0).reverse()) await end(child);
             rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
@@ -69,7 +95,7 @@ export async function openDesk({ size = "1600x1000", display, sound, keyring, bu
     };
 
     try {
-        if (!display) await openDisplay(desk, size);
+        if (!display) await openDisplay(desk, size, windowManager);
         if (compositor) desk.spawn("xcompmgr");
         if (bus) await openBus(desk, { startsServices: keyring });
         if (keyring) await openKeyring(desk);
@@ -90,13 +116,13 @@ export const homeIn = (folder) => ({
     XDG_RUNTIME_DIR: join(folder, "runtime"),
 });
 
-async function openDisplay(desk, size) {
+async function openDisplay(desk, size, windowManager) {
     const server = desk.spawn("Xvfb", ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp", "-noreset"], {
         stdio: ["ignore", "ignore", "ignore", "pipe"],
     });
     const [number] = await within(once(server.stdio[3], "data"), "a display");
     desk.display = desk.session.DISPLAY = `:${String(number).trim()}`;
-    desk.spawn("openbox");
+    desk.spawn(windowManager, [], { env: { GSETTINGS_BACKEND: "memory" } });
     await answers(desk, "xprop", ["-root", "_NET_SUPPORTING_WM_CHECK"], /window id/, "the window manager");
 }
 
@@ -113,11 +139,13 @@ async function openBus(desk, { startsServices }) {
     await within(once(daemon.stdio[3], "data"), "the session bus");
 }
 
-// Unlocked, as the system opens it for whoever signs in.
-async function openKeyring(desk) {
-    desk.spawn("gnome-keyring-daemon", ["--foreground", "--unlock", "--components=secrets"], {
+// Unlocked, as the system opens it for whoever types a password to sign in, or locked.
+async function openKeyring(desk, password = "secret") {
+    const unlock = password === null ? [] : ["--unlock"];
+    desk.keyring = desk.spawn("gnome-keyring-daemon", ["--foreground", ...unlock, "--components=secrets"], {
         stdio: ["pipe", "ignore", "ignore"],
-    }).stdin.end("secret");
+    });
+    desk.keyring.stdin.end(password);
     const question = ["--print-reply", "--dest=org.freedesktop.DBus", "/", "org.freedesktop.DBus.ListNames"];
     await answers(desk, "dbus-send", ["--session", ...question], /org\.freedesktop\.secrets/, "the keyring");
 }

@@ -47,11 +47,24 @@ test("another service and another data folder leave a sign-in alone", async (t) 
     assert.deepEqual(await games(), ["Own"]);
 });
 
+test("a keyring that is locked at the start is asked for the account and its keys", async () => {
+    const keys = async () => (await main.invoke("e2e_status")).state;
+    await until(async () => (await keys()) === "ready", "mira's keys");
+    await pexlo.stop();
+    await desk.lockKeyring();
+
+    await restart();
+    await desk.answerKeyring(); // cancelled
+    await main.see("stayed locked");
+    await restart();
+    await desk.answerKeyring("secret");
+    await signedIn("mira");
+    assert.equal(await keys(), "ready");
+});
+
 test("a start in the background waits for a slow keyring, and opens no window", async (t) => {
     await pexlo.stop();
-    const question = ["/", "org.freedesktop.DBus.GetConnectionUnixProcessID", "string:org.freedesktop.secrets"];
-    const answer = await desk.run("dbus-send", ["--session", "--print-reply", "--dest=org.freedesktop.DBus", ...question]);
-    const keyring = Number(answer.match(/uint32 (\d+)/)[1]);
+    const keyring = desk.keyring.pid;
     const reports = () => service.peer.requests("PUT A/app/device/specs").length;
     const reportedBefore = reports();
     const gamesSocket = join(data, "runtime/pexlo-sdk");

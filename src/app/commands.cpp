@@ -40,6 +40,8 @@ Result<bool> desktop_lacks(Core& core, std::string what)
         return !core.system.sound->capture_output();
     if (what == "keyring")
         return core.system.secrets->makes_do_with_a_file();
+    if (what == "unlockedKeyring")
+        return core.system.secrets->stays_locked();
     if (what == "accessibility")
         return !core.system.accessibility->available();
     return rejected(400);

@@ -135,7 +135,10 @@ void Account::keep_token()
     std::scoped_lock lock(keeping_);
     auto token = token_.lock()->copy();
     if (auto kept = keep_in_keyring(core_, token_name, token); !kept)
-        log_warning("This PC's sign-in lasts until Pexlo ends: {}", kept.error().message());
+        log_warning("{}: {}",
+                    token.empty() ? "The sign-in stays in the keyring"
+                                  : "This PC's sign-in lasts until Pexlo ends",
+                    kept.error().message());
 }
 
 }

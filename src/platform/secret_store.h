@@ -17,6 +17,8 @@ public:
     virtual Result<> remove(std::string_view name) = 0; // one that is not there counts as removed
     // Some are in a file of the program's own, because the system would not keep them.
     virtual bool makes_do_with_a_file() { return false; }
+    // The person was asked for a password and did not give it, so what lies there could not be read.
+    virtual bool stays_locked() { return false; }
 };
 
 }

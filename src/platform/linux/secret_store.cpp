@@ -29,9 +29,14 @@ public:
     Result<std::optional<Secret>> read(std::string_view name);
     bool write(std::string_view name, const Secret& secret);
     Result<> remove(std::string_view name);
+    bool declined() const { return declined_; }
 
 private:
-    std::string folder_; // each data folder has entries of its own
+    using Items = std::unique_ptr<GList, void (*)(GList*)>;
+    std::optional<Items> find(std::string_view name, int how);
+
+    std::string folder_;    // each data folder has entries of its own
+    bool declined_ = false; // the person cancelled the question
 };
 
 class SecretFile {
@@ -95,6 +100,12 @@ public:
         return file_.holds_any();
     }
 
+    bool stays_locked() override
+    {
+        std::scoped_lock lock(mutex_);
+        return keyring_.declined();
+    }
+
 private:
     std::mutex mutex_;
     Keyring keyring_;
@@ -105,7 +116,8 @@ private:
 
 const SecretSchema schema = {
     "net.pexlo.desktop",
-    SECRET_SCHEMA_NONE,
+    // A keyring that has not been unlocked yet does not know which schema an item has.
+    SECRET_SCHEMA_DONT_MATCH_NAME,
     {{"name", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"folder", SECRET_SCHEMA_ATTRIBUTE_STRING}},
     0,
     0,
@@ -148,6 +160,7 @@ bool Keyring::runs()
     if (!address && !(runtime && std::filesystem::exists(Path(runtime) / "bus", failed)))
         return false;
     GError* error = nullptr;
+    secret_service_disconnect(); // what the library still holds may be a keyring that has ended since
     auto* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, &error);
     g_clear_error(&error);
     if (!service)
@@ -158,16 +171,33 @@ bool Keyring::runs()
     return true;
 }
 
-Result<std::optional<Secret>> Keyring::read(std::string_view name)
+// The person is asked to unlock what is found, but not again and again: after a cancelled question it stays
+// locked, and without its secret, until the next start. None after a failure.
+std::optional<Keyring::Items> Keyring::find(std::string_view name, int how)
 {
     Outcome outcome;
-    auto* value =
-        secret_password_lookup_binary_sync(&schema, nullptr, outcome.error(), "name",
-                                           std::string(name).c_str(), "folder", folder_.c_str(), nullptr);
-    if (!outcome.good("give a secret"))
-        return said("The keyring did not give a secret. Unlock it and start Pexlo again.");
-    if (!value)
+    how |= SECRET_SEARCH_LOAD_SECRETS | (declined_ ? 0 : SECRET_SEARCH_UNLOCK);
+    auto* attributes = secret_attributes_build(&schema, "name", std::string(name).c_str(), "folder",
+                                               folder_.c_str(), nullptr);
+    auto* items = secret_service_search_sync(nullptr, &schema, attributes,
+                                             static_cast<SecretSearchFlags>(how), nullptr, outcome.error());
+    g_hash_table_unref(attributes);
+    if (!outcome.good("look for a secret"))
         return std::nullopt;
+    declined_ = declined_ && !items;
+    for (auto* item = items; item; item = item->next)
+        declined_ = declined_ || secret_item_get_locked(SECRET_ITEM(item->data));
+    return Items(items, [](GList* list) { g_list_free_full(list, g_object_unref); });
+}
+
+Result<std::optional<Secret>> Keyring::read(std::string_view name)
+{
+    auto items = find(name, SECRET_SEARCH_NONE);
+    if (items && !*items)
+        return std::nullopt;
+    auto* value = items ? secret_item_get_secret(SECRET_ITEM((*items)->data)) : nullptr;
+    if (!value)
+        return said("The keyring did not give a secret. Unlock it and start Pexlo again.");
     gsize size = 0;
     const char* bytes = secret_value_get(value, &size);
     auto secret = Secret::copy_of({bytes, size});
@@ -188,10 +218,14 @@ bool Keyring::write(std::string_view name, const Secret& secret)
 
 Result<> Keyring::remove(std::string_view name)
 {
-    Outcome outcome;
-    secret_password_clear_sync(&schema, nullptr, outcome.error(), "name", std::string(name).c_str(), "folder",
-                               folder_.c_str(), nullptr);
-    if (!outcome.good("remove a secret"))
+    auto items = find(name, SECRET_SEARCH_ALL);
+    bool removed = items.has_value();
+    for (auto* item = items ? items->get() : nullptr; item; item = item->next) {
+        Outcome outcome;
+        secret_item_delete_sync(SECRET_ITEM(item->data), nullptr, outcome.error());
+        removed = outcome.good("remove a secret") && removed;
+    }
+    if (!removed)
         return said("The keyring did not remove a secret. Remove it in the system's settings for passwords.");
     return {};
 }

@@ -55,10 +55,19 @@ public:
         auto end = address.find('\n');
         bus_ = std::atoi(address.c_str() + end + 1);
         address_.set(address.substr(0, end).c_str());
-        // An unlocked keyring named "login", as the system opens it for whoever signs in.
-        output("printf secret | gnome-keyring-daemon --unlock --components=secrets 2>&1");
+        start_keyring(Unlocked);
     }
     ~DesktopSession() { kill(bus_, SIGTERM); } // the keyring ends with its bus
+
+    // Unlocked, as the system opens it for whoever types a password to sign in, or locked. There is no
+    // display on which it could ask for the password.
+    enum Keyring { Unlocked, Locked };
+    void start_keyring(Keyring keyring)
+    {
+        output(keyring == Unlocked
+                   ? "printf secret | gnome-keyring-daemon --replace --unlock --components=secrets 2>&1"
+                   : "gnome-keyring-daemon --replace --components=secrets 2>&1");
+    }
 
 private:
     static std::string output(const char* command)
@@ -74,6 +83,7 @@ private:
     TemporaryFolder folder_;
     Variable home_{"HOME", folder_.path().c_str()}, data_{"XDG_DATA_HOME", folder_.path().c_str()};
     Variable runtime_{"XDG_RUNTIME_DIR", folder_.path().c_str()}, address_{"DBUS_SESSION_BUS_ADDRESS"};
+    Variable display_{"DISPLAY"};
     pid_t bus_ = 0;
 };
 
@@ -133,6 +143,13 @@ TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
     ASSERT_TRUE(other->remove("device-token"));
     EXPECT_EQ(read_text(*store, "device-token"), "token");
 
+    session.start_keyring(DesktopSession::Locked);
+    EXPECT_FALSE(store->read("device-token")); // not the same as one that is not there
+    EXPECT_EQ(read_text(*other, "device-token"), "(none)");
+    EXPECT_TRUE(store->stays_locked());
+    EXPECT_FALSE(store->remove("device-token"));
+
+    session.start_keyring(DesktopSession::Unlocked);
     ASSERT_TRUE(store->remove("device-token"));
     EXPECT_EQ(read_text(*store, "device-token"), "(none)");
 }
