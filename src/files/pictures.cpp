@@ -1,5 +1,8 @@
 #include "files/pictures.h"
 
+#include <algorithm>
+#include <bit>
+
 #include "base/text.h"
 #include "files/picked_files.h"
 #include "pixels/pixels.h"
@@ -8,6 +11,86 @@
 namespace pexlo {
 
 namespace {
+
+// Four bytes each when it is drawn, and often twice that.
+constexpr std::size_t most_pixels = 50'000'000;
+
+// Zero where the bytes end before it.
+std::uint32_t number_at(std::string_view bytes, std::size_t at, std::size_t size, std::endian order)
+{
+    if (at + size > bytes.size())
+        return 0;
+    std::uint32_t number = 0;
+    for (std::size_t i = 0; i < size; ++i)
+        number = number << 8 |
+                 static_cast<std::uint8_t>(bytes[order == std::endian::big ? at + i : at + size - 1 - i]);
+    return number;
+}
+
+PixelSize png_size(std::string_view bytes)
+{
+    return {number_at(bytes, 16, 4, std::endian::big), number_at(bytes, 20, 4, std::endian::big)};
+}
+
+// The engine makes room for a first frame that is larger than its screen. Remarks may stand before it.
+std::optional<PixelSize> gif_size(std::string_view bytes)
+{
+    auto number = [&](std::size_t at, std::size_t size = 2) {
+        return number_at(bytes, at, size, std::endian::little);
+    };
+    auto flags = number(10, 1);
+    std::size_t at = 13 + (flags & 0x80 ? 3uz << ((flags & 7) + 1) : 0); // behind its colours
+    while (number(at, 1) == '!') {
+        for (at += 2; auto block = number(at, 1);)
+            at += 1 + block;
+        ++at;
+    }
+    if (number(at, 1) != ',')
+        return std::nullopt;
+    return PixelSize{std::max(number(6), number(at + 1) + number(at + 5)),
+                     std::max(number(8), number(at + 3) + number(at + 7))};
+}
+
+PixelSize webp_size(std::string_view bytes)
+{
+    auto number = [&](std::size_t at, std::size_t size) {
+        return number_at(bytes, at, size, std::endian::little);
+    };
+    constexpr std::uint32_t side = (1 << 14) - 1;
+    auto kind = bytes.substr(12, 4);
+    if (kind == "VP8X")
+        return {number(24, 3) + 1, number(27, 3) + 1};
+    if (kind == "VP8L")
+        return {(number(21, 4) & side) + 1, (number(21, 4) >> 14 & side) + 1};
+    return {number(26, 2) & side, number(28, 2) & side};
+}
+
+// It stands behind the camera's notes.
+std::optional<PixelSize> jpeg_size(std::string_view bytes)
+{
+    auto number = [&](std::size_t at) { return number_at(bytes, at, 2, std::endian::big); };
+    std::size_t at = 2;
+    while ((at = bytes.find('\xff', at)) < bytes.size()) {
+        auto mark = number_at(bytes, ++at, 1, std::endian::big);
+        bool is_frame = mark >= 0xc0 && mark <= 0xcf && mark != 0xc4 && mark != 0xc8 && mark != 0xcc;
+        if (is_frame && at + 8 <= bytes.size())
+            return PixelSize{number(at + 6), number(at + 4)};
+        bool stands_alone = mark <= 0x01 || (mark >= 0xd0 && mark <= 0xd9) || mark == 0xff;
+        if (!stands_alone)
+            at += 1 + number(at + 1);
+    }
+    return std::nullopt;
+}
+
+// None when so few of its bytes do not tell.
+std::optional<PixelSize> size_of(std::string_view type, std::string_view bytes)
+{
+    if (type == "image/jpeg")
+        return jpeg_size(bytes);
+    if (type == "image/gif")
+        return gif_size(bytes);
+    return type == "image/png" ? png_size(bytes) : webp_size(bytes);
+}
 
 Result<Picture> read_picture(const Path& path, const PictureLimit& limit)
 {
@@ -23,6 +106,8 @@ Result<Picture> read_picture(const Path& path, const PictureLimit& limit)
     auto type = sniff_image_mime(*bytes);
     if (!type)
         return said("Use a JPG, PNG, GIF or WebP picture.");
+    if (!shown_image_mime(*bytes))
+        return said("That picture has too many pixels. Use a smaller one.");
     return Picture{*std::move(bytes), *type};
 }
 
@@ -39,6 +124,13 @@ std::optional<std::string_view> sniff_image_mime(std::string_view bytes)
     if (bytes.size() > 12 && bytes.starts_with("RIFF") && bytes.substr(8).starts_with("WEBP"))
         return "image/webp";
     return std::nullopt;
+}
+
+std::optional<std::string_view> shown_image_mime(std::string_view bytes)
+{
+    auto type = sniff_image_mime(bytes);
+    auto size = type ? size_of(*type, bytes) : std::nullopt;
+    return size && size->pixels() <= most_pixels ? type : std::nullopt;
 }
 
 std::optional<std::string_view> sniff_video_mime(std::string_view bytes)

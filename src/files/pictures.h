@@ -1,5 +1,5 @@
-// Pictures that the person picks: a face, a server's icon. What they are is told by their first bytes, never
-// by their names.
+// Pictures that others sent, and those that the person picks: a face, a server's icon. What they are is told
+// by their first bytes, never by their names.
 #pragma once
 
 #include "core/core.h"
@@ -9,6 +9,10 @@ namespace pexlo {
 
 // "image/png", "image/jpeg", "image/gif" or "image/webp"; none for anything else.
 std::optional<std::string_view> sniff_image_mime(std::string_view bytes);
+
+// The same for a picture that a page may show, whoever sent it; none for one of more pixels than a PC can
+// spare the memory for, however small its file is. A large file's first megabyte is enough.
+std::optional<std::string_view> shown_image_mime(std::string_view bytes);
 
 // "video/quicktime", "video/mp4" or "video/webm".
 std::optional<std::string_view> sniff_video_mime(std::string_view bytes);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "files/picked_files.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
@@ -26,14 +27,42 @@ TEST(Pictures, AreToldByTheirFirstBytes)
         EXPECT_EQ(sniff_image_mime(bytes), type) << bytes;
 }
 
+// 8000 × 6250 pixels are fifty million, as real encoders write them; one more row is too much.
+TEST(Pictures, AreShownUpToFiftyMillionPixels)
+{
+    const struct {
+        std::string_view type, beginning;
+        std::size_t height_at;
+        char row = 1; // at that place
+    } cases[] = {
+        {"image/png", "89504e470d0a1a0a0000000d4948445200001f400000186a", 23},
+        {"image/gif", "474946383961401f6a18f0000000808000000021f90400000000002c0000000000000000", 8},
+        {"image/gif", "474946383961010001000000002c00000000401f6a18", 20},
+        {"image/jpeg", "ffd8ffe000104a46494600010100000100010000ffffc0001108186a1f40", 27},
+        {"image/webp", "52494646bc69010057454250565038580a000000100000003f1f00691800", 27},
+        {"image/webp", "52494646ac070000574542505650384c9f0700002f3f5f1a06", 22, 0x40},
+        {"image/webp", "52494646e05e01005745425056503820d45e01007027299d012a401f6a18", 28},
+    };
+    for (const auto& [type, beginning, height_at, row] : cases) {
+        auto picture = hex_decode(beginning).value();
+        EXPECT_EQ(shown_image_mime(picture), type) << beginning;
+        picture[height_at] = static_cast<char>(picture[height_at] + row);
+        EXPECT_EQ(shown_image_mime(picture), std::nullopt) << beginning;
+    }
+    EXPECT_EQ(shown_image_mime("\xff\xd8\xff\xe1\xff\xff and so on"), std::nullopt) << "of any size";
+    EXPECT_EQ(shown_image_mime("text"), std::nullopt);
+}
+
 TEST(Pictures, OnlyOneThatWillDoIsPicked)
 {
     FakeShell shell;
     FakeSystem pc;
     Core core(shell, pc.platform(), std::make_shared<ManualClock>(), "1", pc.folders->data());
     core.picked_files = std::make_shared<PickedFiles>();
-    constexpr PictureLimit limit = {10, "Too large."};
-    auto file = pc.folders->root / "me.jpg"; // of whatever kind it is
+    const std::string picture("\xff\xd8\xff\xc0\0\x11\x08\x01\x20\x01\x20", 11),
+        huge = picture.substr(0, 7) + "many";
+    const PictureLimit limit = {picture.size(), "Too large."};
+    auto file = pc.folders->root / "me.gif"; // of whatever kind it is
     auto pick = [&](std::string_view content) {
         EXPECT_TRUE(replace_file(file, content));
         pc.dialogs->files = {file};
@@ -41,13 +70,14 @@ TEST(Pictures, OnlyOneThatWillDoIsPicked)
     };
 
     EXPECT_EQ(pick(""), said("Too large."));
-    EXPECT_EQ(pick("GIF89a78901"), said("Too large."));
+    EXPECT_EQ(pick(picture + "1"), said("Too large."));
     EXPECT_EQ(pick("text"), said("Use a JPG, PNG, GIF or WebP picture."));
-    auto picked = pick("GIF89a7890");
+    EXPECT_EQ(pick(huge), said("That picture has too many pixels. Use a smaller one."));
+    auto picked = pick(picture);
     ASSERT_TRUE(picked && *picked);
-    EXPECT_EQ((*picked)->name, "me.jpg");
-    EXPECT_EQ((*picked)->preview, "data:image/gif;base64,R0lGODlhNzg5MA==");
-    EXPECT_EQ(read_picked_picture(core, (*picked)->token, limit)->bytes, "GIF89a7890");
+    EXPECT_EQ((*picked)->name, "me.gif");
+    EXPECT_EQ((*picked)->preview, "data:image/jpeg;base64,/9j/wAARCAEgASA=");
+    EXPECT_EQ(read_picked_picture(core, (*picked)->token, limit)->bytes, picture);
 
     EXPECT_EQ(read_picked_picture(core, "another", limit).error(), rejected(404).error());
     std::filesystem::remove(file);

@@ -208,6 +208,7 @@ protected:
 
 TEST_F(FileSchemeTest, APlainFileComesWholeAndNeverAsAPage)
 {
+    content.replace(0, 24, png + std::string(16, 0));
     stored(content, "Image/PNG; x=y");
     auto served = serve().value();
     EXPECT_EQ(served.type, "image/png");
@@ -221,6 +222,21 @@ TEST_F(FileSchemeTest, APlainFileComesWholeAndNeverAsAPage)
     service->answer("GET /app/community/files/" + id, "", 403);
     EXPECT_FALSE(serve());
     EXPECT_TRUE(core->api->has_token());
+}
+
+TEST_F(FileSchemeTest, ASmallFileThatBecomesAHugePictureIsNotShown)
+{
+    auto side = std::string("\0\0\x4e\x20", 4); // 20,000
+    auto picture = png + std::string(8, 0) + side + side;
+    stored(picture, "image/png");
+    EXPECT_FALSE(serve());
+    auto sealed = *seal_file_stream(key, picture);
+    stored(sealed);
+    named(key, static_cast<std::int64_t>(picture.size()), "image/png");
+    EXPECT_FALSE(serve());
+    EXPECT_FALSE(serve()) << "nor once the key is known to fit";
+    service->answer("GET /app/messages/files/" + id, sealed);
+    EXPECT_EQ(call("chat_file_preview", {{"id", id}}), "rejected:415");
 }
 
 TEST_F(FileSchemeTest, ASealedFileOpensWithTheKeyThatFitsWhereverItIsRead)

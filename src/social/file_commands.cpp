@@ -79,7 +79,8 @@ Result<Bytes> received(Core& core, std::string_view id, std::size_t limit)
     return open_chat_file(core, id, limit);
 }
 
-// Its type is what its first bytes say, never what the sender did.
+// Its type is what its first bytes say, never what the sender did. One without a type stays a file that can
+// be saved.
 Result<std::string> as_data_url(std::optional<std::string_view> type, std::string_view bytes)
 {
     if (!type)
@@ -90,7 +91,7 @@ Result<std::string> as_data_url(std::optional<std::string_view> type, std::strin
 Result<std::string> chat_file_preview(Core& core, std::string id)
 {
     auto bytes = TRY(received(core, id, largest_picture));
-    return as_data_url(sniff_image_mime(bytes), bytes);
+    return as_data_url(shown_image_mime(bytes), bytes);
 }
 
 Result<std::string> chat_file_media(Core& core, std::string id)

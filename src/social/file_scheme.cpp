@@ -9,6 +9,7 @@
 #include "base/argument.h"
 #include "base/text.h"
 #include "e2e/e2e.h"
+#include "files/pictures.h"
 #include "modules/modules.h"
 #include "social/social.h"
 
@@ -27,6 +28,11 @@ std::string harmless_type(std::string_view claimed)
                                           "audio/ogg", "audio/wav"};
     auto type = ascii_lower(trim(claimed.substr(0, claimed.find(';'))));
     return std::ranges::count(shown, type) ? type : "application/octet-stream";
+}
+
+bool may_be_shown(std::string_view type, std::string_view beginning)
+{
+    return !is_picture_mime(type) || shown_image_mime(beginning);
 }
 
 // A stretch of a file as the service holds it.
@@ -58,27 +64,31 @@ std::optional<Stored> fetch_stored(Core& core, const std::string& id, std::uint6
 // The file's content from a chunk's beginning on; empty when it cannot be had.
 using Source = std::function<std::string(std::uint64_t from, std::uint64_t size)>;
 
-// None when the service gave nothing, empty when this key does not open what it gave.
-std::optional<std::string> fetch_sealed(Core& core, const std::string& id, const StreamKey& key,
-                                        std::uint64_t length, std::uint64_t from, std::uint64_t size)
+struct Opened {
+    bool came = false;   // from the service
+    std::string content; // empty when this key does not open what came
+};
+
+Opened fetch_sealed(Core& core, const std::string& id, const StreamKey& key, std::uint64_t length,
+                    std::uint64_t from, std::uint64_t size)
 {
     auto first = from / file_chunk_size, final = (length - 1) / file_chunk_size;
     auto stored =
         fetch_stored(core, id, first * sealed_chunk_size, sealed_file_size(std::min(size, length - from)));
     if (!stored)
-        return std::nullopt;
-    std::string content;
-    content.reserve(stored->bytes.size());
+        return {};
+    Opened opened{.came = true};
+    opened.content.reserve(stored->bytes.size());
     std::string_view rest = stored->bytes;
     for (auto index = first; index <= final && !rest.empty(); ++index) {
         auto sealed = rest.substr(0, sealed_chunk_size);
         auto chunk = open_sealed_file_chunk(key, static_cast<std::uint32_t>(index), index == final, sealed);
         if (!chunk)
-            return "";
-        content += *chunk;
+            return {.came = true};
+        opened.content += *chunk;
         rest.remove_prefix(sealed.size());
     }
-    return content;
+    return opened;
 }
 
 // The longer a file is read on, the further it is fetched ahead. One request reads one part after the other.
@@ -109,10 +119,13 @@ std::optional<SchemeContent> serve_plain(Core& core, const std::string& id)
     auto beginning = fetch_stored(core, id, 0, shortest_stretch);
     if (!beginning || beginning->length > largest_file_download)
         return std::nullopt;
+    auto type = harmless_type(beginning->type);
+    if (!may_be_shown(type, beginning->bytes))
+        return std::nullopt;
     Source source = [&core, id](std::uint64_t from, std::uint64_t size) {
         return fetch_stored(core, id, from, size).value_or(Stored()).bytes;
     };
-    return SchemeContent{.type = harmless_type(beginning->type),
+    return SchemeContent{.type = std::move(type),
                          .length = beginning->length,
                          .read = ReadAhead(std::move(source), std::move(beginning->bytes))};
 }
@@ -126,23 +139,27 @@ std::optional<SchemeContent> serve_sealed(Core& core, const std::string& id, Fil
             continue;
         auto key = std::make_shared<const StreamKey>(*std::move(decoded));
         auto length = static_cast<std::uint64_t>(candidate.size);
+        auto type = harmless_type(candidate.mime);
         // Each seek is a request of its own: a key that has opened the file is not tried on its beginning
-        // again.
-        std::optional<std::string> beginning = "";
-        if (!candidate.verified) {
-            beginning = fetch_sealed(core, id, *key, length, 0, shortest_stretch);
-            if (!beginning)
+        // again. A picture is read from there anyway.
+        std::string beginning;
+        if (!candidate.verified || is_picture_mime(type)) {
+            auto opened = fetch_sealed(core, id, *key, length, 0, shortest_stretch);
+            if (!opened.came)
                 return std::nullopt;
-            if (beginning->size() < std::min(length, shortest_stretch))
+            if (opened.content.size() < std::min(length, shortest_stretch))
                 continue;
             update_sealed_file_record(core, id, candidate);
+            beginning = std::move(opened.content);
         }
+        if (!may_be_shown(type, beginning))
+            return std::nullopt;
         Source source = [&core, id, key, length](std::uint64_t from, std::uint64_t size) {
-            return fetch_sealed(core, id, *key, length, from, size).value_or("");
+            return fetch_sealed(core, id, *key, length, from, size).content;
         };
-        return SchemeContent{.type = harmless_type(candidate.mime),
+        return SchemeContent{.type = std::move(type),
                              .length = length,
-                             .read = ReadAhead(std::move(source), *std::move(beginning))};
+                             .read = ReadAhead(std::move(source), std::move(beginning))};
     }
     return std::nullopt;
 }
