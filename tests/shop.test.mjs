@@ -3,7 +3,18 @@
 import assert from "node:assert/strict";
 import { execFile, execFileSync } from "node:child_process";
 import { createDecipheriv, hkdfSync, randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+    existsSync,
+    mkdirSync,
+    mkdtempSync,
+    readdirSync,
+    readFileSync,
+    renameSync,
+    rmdirSync,
+    rmSync,
+    utimesSync,
+    writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
@@ -72,6 +83,47 @@ test("a link asks first; the game installs, is played, updates by its changed pi
     await main.seeAfter(() => main.click("dialog footer .danger"), "Drumlin was removed");
     assert.deepEqual(readdirSync(games, { recursive: true }).sort(), ["drumlin", "drumlin/saves", "drumlin/saves/visits.txt"]);
     await assert.rejects(main.invoke("play_game", { key }), /not installed/);
+});
+
+test("an update and a removal take what the build brought, and leave what the player made", async () => {
+    const app = "loworbitbakery";
+    const bring = (version, files) => {
+        const program = { "start.sh": "#!/bin/sh\n./bin/touch started\n", "bin/touch": readFileSync("/usr/bin/touch") };
+        publish({ app, version, exe: "start.sh", files: { ...program, ...files } });
+    };
+    const present = () => readdirSync(join(games, app), { recursive: true }).sort();
+    await main.invoke("shop_claim", { app });
+    bring("1", { "settings.ini": "music=on", "plugins/old.so": "1", "data/map": "1" });
+    assert.equal(await install(app), null);
+    await main.invoke("shop_play", { app });
+    await until(() => existsSync(join(games, app, "started")), "the program that the script starts");
+    writeFileSync(join(games, app, "settings.ini"), "music=no");
+
+    // A service that is busy and a line that breaks off hold a download up, and do not end it.
+    bring("2", { "settings.ini": "music=yes", "data/map": "2" });
+    service.peer.script({ on: "POST A/store/apps/{app}/pieces", status: 503 });
+    service.peer.script({ on: PIECE, status: 200, body: "x".repeat(20), cut: 10 });
+    assert.equal(await install(app), null);
+    assert.deepEqual(present(), ["bin", "bin/touch", "data", "data/map", "settings.ini", "start.sh", "started"]);
+    assert.equal(readFileSync(join(games, app, "settings.ini"), "utf8"), "music=no");
+
+    // The disk is away: its folder is gone, or an empty one stands in its place.
+    renameSync(games, `${games}.away`);
+    for (const prepare of [() => {}, () => mkdirSync(games)]) {
+        prepare();
+        await assert.rejects(main.invoke("shop_uninstall", { app }), /The disk for this game is not there/);
+        assert.match(await install(app), /The disk for this game is not there/);
+    }
+    rmdirSync(games);
+    renameSync(`${games}.away`, games);
+
+    await main.invoke("shop_uninstall", { app });
+    assert.deepEqual(present(), ["settings.ini", "started"]);
+    assert.equal(await install(app), null);
+    assert.equal(readFileSync(join(games, app, "settings.ini"), "utf8"), "music=no");
+    rmSync(join(games, app), { recursive: true });
+    assert.equal(await main.invoke("shop_uninstall", { app }), 0);
+    assert.equal(await installed(app), null);
 });
 
 test("an id that could leave its folder is refused", async () => {
@@ -178,8 +230,13 @@ test("after a stop and after a kill, the next try goes on where the download was
     assert.equal(digests(TRAM), before);
 
     writeFileSync(join(games, `.${TRAM}.pieces`, kept()[0]), "damage");
+    // What other installations left behind, that were given up.
+    const left = [".drumlin.new", ".drumlin.pieces"].map((name) => join(games, name));
+    for (const folder of left) mkdirSync(folder);
+    utimesSync(left[1], 0, Date.now() / 1000 - 30 * 24 * 3600);
     await begin({ args: ["pexlo://store/install/loworbitbakery"] });
     await main.see("Install Low Orbit Bakery?");
+    await until(() => !left.some(existsSync), "the tidying");
     const first = fetched();
     assert.equal(await install(TRAM), null);
     assert.equal(fetched() - first, 2, "the missing piece and the damaged one");

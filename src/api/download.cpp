@@ -10,6 +10,11 @@ namespace {
 
 using Keep = std::function<Result<>(std::string_view piece)>;
 
+std::unexpected<Error> broken_off()
+{
+    return said("The download broke off. Check the connection and try again.");
+}
+
 Request request_for(const Download& what)
 {
     Request request{.time_out = what.time_out,
@@ -54,7 +59,7 @@ Result<> receive(ApiClient& api, const Download& what, const Keep& keep)
         return word("stopped");
     TRY(kept);
     if (!answer && answer.error() == rejected(502).error())
-        return said("The download broke off. Check the connection and try again.");
+        return broken_off();
     TRY(answer);
     if (received != told)
         tell();
@@ -80,6 +85,11 @@ Result<> download_to(ApiClient& api, const Download& what, const Path& file)
     FileReplacement replacement(file);
     TRY(receive(api, what, [&](std::string_view piece) { return replacement.append(piece); }));
     return replacement.finish();
+}
+
+bool is_interruption(const Error& failure)
+{
+    return failure == offline().error() || failure == broken_off().error();
 }
 
 }

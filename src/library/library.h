@@ -54,6 +54,7 @@ public:
     Signal<> games_scanned;    // the launchers have been read: what is installed is known
     Signal<> games_added;      // there are games that the service was not asked about yet
     Signal<> session_recorded; // a finished session waits for the service
+    Signal<const std::string&> build_wanted;          // the shop's app is about to start
     Signal<const std::vector<ProcessId>&> games_seen; // after every look at the running programs
 
 private:

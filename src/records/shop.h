@@ -97,8 +97,9 @@ struct InstalledBuild {
     std::string workdir, title, slug;
     std::optional<std::string> cover_url;
     std::uint64_t size = 0;
+    std::uint64_t holder = 0; // the number, on its disk, of the folder that `path` lies in; 0: not known
     RECORD_CITED(InstalledBuild, "Installed", build, version, manifest_sha256, path, exe, args, workdir,
-                 title, slug, DEFAULTED(cover_url), DEFAULTED(size))
+                 title, slug, DEFAULTED(cover_url), DEFAULTED(size), DEFAULTED(holder))
 };
 
 // Each map goes by the app's identifier.
@@ -107,8 +108,9 @@ struct ShopState {
     std::map<std::string, std::uint64_t> floors; // an older release than this one is refused
     std::map<std::string, std::vector<std::string>> revoked;
     std::map<std::string, InstalledBuild> installed;
+    std::vector<std::string> former_folders; // that the user chose before
     RECORD_CITED(ShopState, "State", DEFAULTED(folder), DEFAULTED(floors), DEFAULTED(revoked),
-                 DEFAULTED(installed))
+                 DEFAULTED(installed), DEFAULTED(former_folders))
 };
 
 }

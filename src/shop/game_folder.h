@@ -1,7 +1,8 @@
 // A game's folder holds the files of a build and, among them, the player's own. Nothing here follows a link,
-// and nothing deletes a file that no build brought.
+// and nothing deletes a file that is not as a build brought it.
 #pragma once
 
+#include <functional>
 #include <set>
 
 #include "base/files.h"
@@ -24,16 +25,38 @@ private:
     }
 };
 
+// The number that a folder has on its disk; 0 when it is not there.
+std::uint64_t number_of(const Path& folder);
+// Where nothing is left of a game: whether its disk is missing too. Then the folder that held it is gone, or
+// an empty one stands in its place, with another number. Else somebody deleted the game.
+bool is_disk_away(const Path& game, std::uint64_t holder);
+
 // The size of a plain file of the folder; none where a link is on the way to it.
 std::optional<std::uint64_t> size_of_own_file(const Path& folder, std::string_view path);
 
-// Moves what is not part of the build from the previous folder into the new one, where there is room for it.
-void carry_over(const GameFolder& folder, const BuildManifest& build);
+// Reads all of it. `go_on` hears how far it has come, and may end the reading.
+bool has_content(const Path& folder, const BuildFile& file, const std::function<bool(std::uint64_t)>& go_on);
 
-// Deletes the previous folder if it holds nothing but these files; else it becomes "NAME (old files)".
+// Whose file it is: what is as the build brought it is the build's, and whatever was changed is the player's.
+// A file that was marked when it came need not be read for that.
+bool is_as_built(const Path& folder, const BuildFile& file);
+void mark_as_built(const Path& folder, const BuildFile& file);
+
+// What an update finds of the build that it replaces. The changed ones keep their place in the new build.
+struct FormerFiles {
+    std::set<std::string> as_built, changed;
+};
+FormerFiles sort_former_files(const Path& folder, const BuildManifest& before, const BuildManifest& build);
+
+// Moves the player's files from the previous folder into the new one, where there is room for them.
+void carry_over(const GameFolder& folder, const BuildManifest& build, const FormerFiles& former);
+
+// Deletes the files of its build. Where anything is left, the folder becomes "NAME (old files)".
 void retire_previous(const GameFolder& folder, const std::set<std::string>& files_of_its_build);
 
 // The build's files, then the folders that are empty. Gives the bytes freed.
 Result<std::uint64_t> remove_game_files(const Path& folder, const BuildManifest& build);
+
+bool begins_as_program(const Path& file); // or as a script
 
 }

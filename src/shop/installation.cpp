@@ -20,6 +20,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr Milliseconds between_reports{200};
+constexpr Hours pieces_are_kept{7 * 24};
 
 // Counts the bytes of one stage and reports them, at most five times a second.
 Staging::Advance progress_of(Core& core, std::string app, const char* stage, std::uint64_t total)
@@ -69,6 +70,26 @@ Result<CheckedBuild> fetch_build(Core& core, ShopLedger& ledger, const std::stri
     return check_build(release, document);
 }
 
+Result<Path> native_path(const Core& core, const PcPath& path)
+{
+    auto native = core.system.drives->to_native(path);
+    if (!native)
+        return disk_is_away();
+    return *native;
+}
+
+// People move a game to another disk and leave a link: it is updated and removed where it lies.
+Result<GameFolder> folder_of(const Core& core, const InstalledBuild& build)
+{
+    auto native = TRY(native_path(core, build.path));
+    std::error_code missing;
+    if (auto real = fs::canonical(native, missing); !missing)
+        return GameFolder{real};
+    if (entry_at(native) || is_disk_away(native, build.holder))
+        return disk_is_away();
+    return GameFolder{native};
+}
+
 struct Destination {
     PcPath path;
     GameFolder folder;
@@ -83,16 +104,10 @@ Result<Destination> destination_of(Core& core, const ShopState& state, const std
         if (other != app && normalize_dir(build.path) == normalize_dir(path))
             return said("Another game is installed in this game's folder.");
 
-    auto native = core.system.drives->to_native(path);
-    if (!native)
-        return said("The disk for this game is not there.");
-    // People move a game to another disk and leave a link: it is updated where it lies.
-    std::error_code missing;
-    if (auto real = fs::canonical(*native, missing); !is_new && !missing)
-        native = real;
-    if (!is_utf8(native->string()))
+    auto folder = is_new ? GameFolder{TRY(native_path(core, path))} : TRY(folder_of(core, installed->second));
+    if (!is_utf8(folder.path.string()))
         return ledger_not_saved();
-    return Destination{path, {*native}};
+    return Destination{path, folder};
 }
 
 InstalledBuild describe(Core& core, const ShopState& state, const CheckedBuild& build, const PcPath& path,
@@ -123,17 +138,26 @@ Result<> stage_and_swap(Core& core, ShopLedger& ledger, const BuildManifest& man
 {
     const auto& app = manifest.app;
     auto key = TRY(api_store_key(*core.api, app, stop));
-    auto installed = ledger.state().installed.contains(app) ? ledger.manifest(app) : std::nullopt;
+    auto before = ledger.manifest(app); // also of a game that was removed, whose changed files stayed
 
-    Staging staging({note.folder}, manifest, TRY(PieceOpener::with(key)), stop);
-    TRY(staging.check(installed, progress_of(core, app, "checking", staging.build_size())));
+    GameFolder folder{note.folder};
+    Staging staging(folder, manifest, TRY(PieceOpener::with(key)), *core.clock, stop);
+    TRY(staging.check(before, progress_of(core, app, "checking", staging.build_size())));
     TRY(staging.download_missing(*core.api, progress_of(core, app, "downloading", staging.download_size())));
     TRY(staging.assemble_verified_files(progress_of(core, app, "installing", staging.build_size())));
 
-    note.previous_files.assign(staging.unchanged_files().begin(), staging.unchanged_files().end());
-    if (installed)
-        for (const auto& file : installed->files)
-            note.previous_files.push_back(file.path);
+    // A repair brings back every file.
+    bool is_repair = before == manifest && ledger.state().installed.contains(app);
+    FormerFiles former;
+    if (is_repair)
+        for (const auto& file : manifest.files)
+            former.as_built.insert(file.path);
+    else if (before)
+        former = sort_former_files(folder.path, *before, manifest);
+    former.as_built.insert(staging.unchanged_files().begin(), staging.unchanged_files().end());
+    note.previous_files.assign(former.as_built.begin(), former.as_built.end());
+    note.changed_files.assign(former.changed.begin(), former.changed.end());
+    note.build.holder = number_of(folder.path.parent_path());
     TRY(check_not_running(core, note.build.path));
     return swap_in_build_folder(ledger, app, note);
 }
@@ -166,24 +190,55 @@ Result<std::uint64_t> uninstall_game(Core& core, ShopLedger& ledger, const std::
     auto state = ledger.state();
     if (!state.installed.contains(app))
         return said("That game is not installed.");
-    const auto& path = state.installed[app].path;
-    TRY(check_not_running(core, path));
+    const auto& build = state.installed[app];
+    auto folder = TRY(folder_of(core, build));
+    TRY(check_not_running(core, build.path));
     auto manifest = ledger.manifest(app);
     if (!manifest)
         return said("Pexlo no longer knows which files are this game's, so it removed nothing. Repair the "
                     "game, then remove it.");
 
-    std::uint64_t freed = 0;
+    auto freed = TRY(remove_game_files(folder.path, *manifest));
     std::error_code failed;
-    if (auto native = core.system.drives->to_native(path)) {
-        GameFolder folder{*native};
-        freed = TRY(remove_game_files(folder.path, *manifest));
-        fs::remove_all(folder.pieces(), failed);
-        fs::remove_all(folder.staged(), failed);
-    }
+    fs::remove_all(folder.pieces(), failed);
+    fs::remove_all(folder.staged(), failed);
+    if (auto link = native_path(core, build.path); link && !entry_at(folder.path))
+        fs::remove(*link, failed);
     TRY(ledger.change([&](ShopState& changed) { changed.installed.erase(app); }));
-    fs::remove(ledger.manifest_file(app), failed);
+    if (!entry_at(folder.path)) // else the next installation has to know what the player changed
+        fs::remove(ledger.manifest_file(app), failed);
     return freed;
+}
+
+void tidy_games_folders(const Core& core, ShopLedger& ledger)
+{
+    auto state = ledger.state();
+    auto oldest = core.clock->unix_millis() - Milliseconds(pieces_are_kept).count();
+    auto tidy = [&](const std::string& app, const Result<GameFolder>& folder) {
+        if (!folder || entry_at(swap_note_file(ledger, app)))
+            return;
+        std::error_code failed;
+        fs::remove_all(folder->staged(), failed);
+        if (auto pieces = entry_at(folder->pieces()); pieces && pieces->modified < oldest)
+            fs::remove_all(folder->pieces(), failed);
+    };
+    for (const auto& [app, build] : state.installed) {
+        auto folder = folder_of(core, build);
+        tidy(app, folder);
+        // An earlier version of Pexlo did not note it.
+        if (folder && build.holder == 0 && entry_at(folder->path))
+            (void)ledger.change([&](ShopState& changed) {
+                changed.installed[app].holder = number_of(folder->path.parent_path());
+            });
+    }
+
+    auto places = state.former_folders;
+    places.push_back(games_folder(core, state));
+    places.push_back(games_folder(core, {}));
+    for (const auto& [app, floor] : state.floors) // every app that was ever to be installed
+        for (const auto& place : places)
+            if (auto path = core.system.drives->to_native(join(place, app)))
+                tidy(app, GameFolder{*path});
 }
 
 PcPath games_folder(const Core& core, const ShopState& state)

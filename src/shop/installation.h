@@ -15,6 +15,9 @@ Result<> install_game(Core& core, ShopLedger& ledger, const std::string& app, st
 // Gives the bytes freed.
 Result<std::uint64_t> uninstall_game(Core& core, ShopLedger& ledger, const std::string& app);
 
+// Deletes what installations left that were given up. Not while one is running.
+void tidy_games_folders(const Core& core, ShopLedger& ledger);
+
 // Where new games go.
 PcPath games_folder(const Core& core, const ShopState& state);
 

@@ -21,6 +21,8 @@ public:
     // None unless it passes the checks that it passed when it came.
     std::optional<BuildManifest> manifest(const std::string& app) const;
 
+    std::mutex swapping; // one game's folders change at a time
+
 private:
     const Path data_folder_;
     std::mutex changing_;

@@ -24,6 +24,7 @@ public:
     };
 
     ShopLedger ledger;
+    std::mutex in_games_folders; // held by an installation
     Guarded<Work> work;
     Guarded<std::optional<std::string>> link; // an app that a link named, until the page takes it
 };
@@ -78,6 +79,7 @@ Result<> shop_claim(Core& core, std::string app)
 
 void shop_install_task(Core& core, const std::string& app, std::stop_token stop)
 {
+    std::scoped_lock alone(core.shop->in_games_folders);
     core.library->being_installed.set(app);
     auto installed = install_game(core, core.shop->ledger, app, stop);
     if (!installed && stop.stop_requested())
@@ -150,7 +152,11 @@ Result<std::optional<std::string>> shop_pick_folder(Core& core, const WindowPtr&
     auto folder = core.system.drives->to_windows(*picked);
     if (!folder || !is_utf8(*folder) || !is_utf8(picked->string()))
         return said("Pexlo cannot keep games in a folder of that name. Choose another one.");
-    TRY(core.shop->ledger.change([&](ShopState& state) { state.folder = folder; }));
+    TRY(core.shop->ledger.change([&](ShopState& state) {
+        if (state.folder && state.folder != folder)
+            state.former_folders.push_back(*state.folder);
+        state.folder = folder;
+    }));
     return folder;
 }
 
@@ -175,6 +181,13 @@ void make_shop(Core& core)
     core.shop = std::make_shared<Shop>(core.data_folder);
     // Before there is a window or a scan: nobody sees or starts a game that is between two builds.
     finish_interrupted_swaps(core.shop->ledger);
+    // Its disk may have come back since.
+    core.library->build_wanted.listen(
+        [&core](const std::string& app) { (void)finish_interrupted_swap(core.shop->ledger, app); });
+    core.run([&core] {
+        std::scoped_lock alone(core.shop->in_games_folders);
+        tidy_games_folders(core, core.shop->ledger);
+    });
     core.signed_out.listen([&core] { shop_stop(core); });
     core.ending.listen([&core] { shop_stop(core); });
 }

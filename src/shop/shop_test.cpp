@@ -1,7 +1,9 @@
 // What is hard to bring about in the running program; tests/shop.test.mjs has the rest.
 #include <gmock/gmock.h>
 
+#include "base/digest.h"
 #include "base/folder.h"
+#include "base/text.h"
 #include "shop/release.h"
 #include "shop/swap.h"
 
@@ -20,6 +22,17 @@ BuildManifest manifest_of(const std::vector<std::string>& paths)
     return manifest;
 }
 
+BuildManifest build_of(const Files& files)
+{
+    BuildManifest build{.format = 1, .app = "fern", .launch = {.exe = files.begin()->first}};
+    for (const auto& [path, content] : files)
+        build.files.push_back({.path = path,
+                               .size = content.size(),
+                               .sha256 = hex_lower(sha256(content)),
+                               .chunks = {{std::string(64, 'b'), std::uint32_t(content.size()), 40}}});
+    return build;
+}
+
 void lay(const Path& folder, const Files& files)
 {
     for (const auto& [path, content] : files)
@@ -35,13 +48,29 @@ Files files_in(const Path& folder)
     return files;
 }
 
-// Version 1 is installed and has been played; version 2 is staged.
+const Files first_build = {{"art/logo", "1"},
+                           {"data/map", "1"},
+                           {"mods/old", "1"},
+                           {"run", "1"},
+                           {"sets", "1"}},
+            second_build = {{"data/map", "2"}, {"run", "2"}, {"sets", "2"}};
+
+// The first build is installed and has been played; the second one is staged.
 struct Update {
     Update()
     {
-        lay(folder.path, {{"run", "1"}, {"data/map", "1"}, {"data/mine", "mod"}, {"saves/one", "save"}});
-        lay(folder.staged(), {{"run", "2"}, {"data/map", "2"}});
+        lay(folder.path, first_build);
+        for (const auto& [path, content] : Files{{"sets", "loud"}, {"art/logo", "my own"}})
+            EXPECT_TRUE(replace_file(folder.path / path, content));
+        lay(folder.path, {{"data/mine", "mod"}, {"saves/one", "save"}});
+        lay(folder.staged(), second_build);
         EXPECT_TRUE(ledger.change([](ShopState& state) { state.installed["fern"].version = "1"; }));
+        auto former = sort_former_files(folder.path, build_of(first_build), build_of(second_build));
+        note = {.folder = folder.path.string(),
+                .build = {.version = "2", .holder = number_of(games)},
+                .manifest = to_json(build_of(second_build)),
+                .previous_files = {former.as_built.begin(), former.as_built.end()},
+                .changed_files = {former.changed.begin(), former.changed.end()}};
     }
     std::string version() const { return ledger.state().installed["fern"].version; }
 
@@ -49,14 +78,11 @@ struct Update {
     ShopLedger ledger{place / "own"};
     Path games = place / "games";
     GameFolder folder{games / "fern"};
-    SwapNote note{folder.path.string(),
-                  {.version = "2"},
-                  to_json(manifest_of({"run", "data/map"})),
-                  {"run", "data/map"}};
+    SwapNote note;
 };
 
-const Files updated = {
-    {"fern/run", "2"}, {"fern/data/map", "2"}, {"fern/data/mine", "mod"}, {"fern/saves/one", "save"}};
+const Files updated = {{"fern/art/logo", "my own"}, {"fern/data/map", "2"},     {"fern/data/mine", "mod"},
+                       {"fern/run", "2"},           {"fern/saves/one", "save"}, {"fern/sets", "loud"}};
 
 }
 
@@ -88,7 +114,7 @@ TEST(Manifest, LaunchAndSizesAreChecked)
 
 TEST(Swap, GoesOnFromWhereverItWasCut)
 {
-    for (int steps = 0; steps <= 5; ++steps) {
+    for (int steps = 0; steps <= 6; ++steps) {
         Update update;
         const auto& folder = update.folder;
         ASSERT_TRUE(replace_file(swap_note_file(update.ledger, "fern"), to_json(update.note)));
@@ -101,14 +127,49 @@ TEST(Swap, GoesOnFromWhereverItWasCut)
         if (steps >= 4)
             fs::rename(folder.previous() / "data/mine", folder.path / "data/mine");
         if (steps >= 5)
+            fs::rename(folder.previous() / "sets", folder.path / "sets");
+        if (steps >= 6)
             fs::remove(folder.previous() / "run");
 
         finish_interrupted_swaps(update.ledger);
         EXPECT_EQ(files_in(update.games), updated) << steps;
+        EXPECT_FALSE(entry_at(folder.path / "mods")) << steps;
         EXPECT_EQ(update.version(), "2");
         EXPECT_TRUE(update.ledger.manifest("fern"));
         EXPECT_FALSE(entry_at(swap_note_file(update.ledger, "fern")));
     }
+}
+
+TEST(Swap, WaitsForADiskThatIsAwayButNotForAGameThatSomebodyDeleted)
+{
+    Update update;
+    auto elsewhere = update.place / "disk";
+    ASSERT_TRUE(replace_file(swap_note_file(update.ledger, "fern"), to_json(update.note)));
+    fs::rename(update.games, elsewhere);
+    for (bool leaves_a_folder : {false, true}) {
+        if (leaves_a_folder)
+            fs::create_directory(update.games);
+        EXPECT_EQ(finish_interrupted_swap(update.ledger, "fern"), Result<>(disk_is_away()));
+        EXPECT_EQ(update.version(), "1");
+    }
+    fs::remove(update.games);
+    fs::rename(elsewhere, update.games);
+    EXPECT_TRUE(finish_interrupted_swap(update.ledger, "fern"));
+    EXPECT_EQ(files_in(update.games), updated);
+
+    ASSERT_TRUE(replace_file(swap_note_file(update.ledger, "fern"), to_json(update.note)));
+    fs::remove_all(update.folder.path);
+    EXPECT_TRUE(finish_interrupted_swap(update.ledger, "fern"));
+    EXPECT_FALSE(entry_at(swap_note_file(update.ledger, "fern")));
+}
+
+TEST(Swap, AChangedProgramOfTheFormerBuildDoesNotTakeTheNewOnesPlace)
+{
+    Update update;
+    ASSERT_TRUE(replace_file(update.folder.path / "run", "#!changed"));
+    auto former = sort_former_files(update.folder.path, build_of(first_build), build_of(second_build));
+    EXPECT_THAT(former.as_built, testing::ElementsAre("data/map", "mods/old"));
+    EXPECT_THAT(former.changed, testing::ElementsAre("sets"));
 }
 
 TEST(Swap, KeepsWhatCannotBeCarriedOver)
@@ -137,12 +198,19 @@ TEST(Swap, IsTakenBackWhenTheStateCannotBeSaved)
 TEST(Removal, FollowsNoLinkAndLeavesThePlayersFiles)
 {
     TemporaryFolder place;
-    lay(place.path(),
-        {{"game/run", "123"}, {"game/art/a", "45"}, {"game/saves/one", "save"}, {"other/map", "x"}});
-    fs::create_directory_symlink("../other", place / "game/data");
-    EXPECT_EQ(remove_game_files(place / "game", manifest_of({"run", "art/a", "data/map", "gone"})), 5u);
-    EXPECT_EQ(files_in(place.path()), (Files{{"game/saves/one", "save"}, {"other/map", "x"}}));
-    EXPECT_FALSE(entry_at(place / "game/art"));
+    auto game = place / "game";
+    Files build = {{"run", "123"}, {"art/a", "45"}, {"sets", "soft"}, {"data/map", "x"}, {"gone", "y"}};
+    lay(game, {{"run", "123"}, {"art/a", "45"}, {"sets", "soft"}, {"saves/one", "save"}});
+    lay(place / "other", {{"map", "x"}});
+    fs::create_directory_symlink("../other", game / "data");
+    for (const auto& file : build_of(build).files)
+        mark_as_built(game, file);
+    ASSERT_TRUE(replace_file(game / "sets", "loud"));
+
+    EXPECT_EQ(remove_game_files(game, build_of(build)), 5u);
+    EXPECT_EQ(files_in(place.path()),
+              (Files{{"game/saves/one", "save"}, {"game/sets", "loud"}, {"other/map", "x"}}));
+    EXPECT_FALSE(entry_at(game / "art"));
 }
 
 TEST(Ledger, KeepsAStateThatDoesNotRead)

@@ -17,7 +17,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t workers = 4, addresses_at_once = 500, reading_step = 1 << 20;
+constexpr std::size_t workers = 4, addresses_at_once = 500;
+constexpr Seconds longest_pause{32};
 
 std::unexpected<Error> damaged_piece()
 {
@@ -54,8 +55,13 @@ std::optional<Bytes> read_part(const Path& file, std::uint64_t offset, std::size
 
 }
 
-Staging::Staging(GameFolder folder, const BuildManifest& build, PieceOpener opener, std::stop_token stop)
-    : folder_(std::move(folder)), build_(build), opener_(std::move(opener)), stop_(std::move(stop))
+Staging::Staging(GameFolder folder, const BuildManifest& build, PieceOpener opener, Clock& clock,
+                 std::stop_token stop)
+    : folder_(std::move(folder))
+    , build_(build)
+    , opener_(std::move(opener))
+    , clock_(clock)
+    , stop_(std::move(stop))
 {}
 
 Result<> Staging::check(const std::optional<BuildManifest>& installed, const Advance& advance)
@@ -94,6 +100,20 @@ Result<> Staging::check(const std::optional<BuildManifest>& installed, const Adv
     return go_on();
 }
 
+// A service that restarts, or a line that breaks off, does not end a download of hours.
+template <class Attempt>
+auto Staging::persist(const Attempt& attempt) const -> decltype(attempt())
+{
+    Bell stopped;
+    std::stop_callback on_stop(stop_, [&] { clock_.ring(stopped); });
+    for (Seconds pause(1);; pause *= 2) {
+        auto outcome = attempt();
+        if (outcome || !is_interruption(outcome.error()) || pause > longest_pause ||
+            clock_.wait(pause, stopped) != Clock::Woke::Time)
+            return outcome;
+    }
+}
+
 Result<> Staging::download_missing(ApiClient& api, const Advance& advance)
 {
     TRY(check_room());
@@ -103,7 +123,7 @@ Result<> Staging::download_missing(ApiClient& api, const Advance& advance)
         std::vector<std::string> ids;
         for (const auto* chunk : chunks)
             ids.push_back(chunk->id);
-        const auto addresses = TRY(api_store_pieces(api, build_.app, ids, stop_));
+        const auto addresses = TRY(persist([&] { return api_store_pieces(api, build_.app, ids, stop_); }));
         TRY(for_each_in_parallel(chunks.size(), [&](std::size_t index) -> Result<> {
             auto address = addresses.find(ids[index]);
             if (address == addresses.end() || !address->second.starts_with("https://"))
@@ -119,8 +139,6 @@ Result<> Staging::assemble_verified_files(const Advance& advance)
     TRY(make_folders(folder_.staged() / build_.launch.workdir));
     TRY(for_each_in_parallel(build_.files.size(),
                              [&](std::size_t index) { return assemble(build_.files[index], advance); }));
-    std::error_code unsupported; // on such disks everything may be started
-    fs::permissions(folder_.staged() / build_.launch.exe, fs::perms(0755), unsupported);
     return go_on();
 }
 
@@ -150,17 +168,10 @@ Result<> Staging::go_on() const
 // `advance` hears how far into the file it has come.
 bool Staging::is_unchanged(const BuildFile& file, const Advance& advance) const
 {
-    if (size_of_own_file(folder_.path, file.path) != file.size)
-        return false;
-    crypto::Hash hash(crypto::Hash::Kind::Sha256);
-    for (std::uint64_t offset = 0; offset < file.size;) {
-        auto part = read_part(folder_.path / file.path, offset, std::min(reading_step, file.size - offset));
-        if (!part || !go_on())
-            return false;
-        hash.add(*part);
-        advance(offset += part->size());
-    }
-    return hex_lower(hash.digest()) == file.sha256;
+    return has_content(folder_.path, file, [&](std::uint64_t read) {
+        advance(read);
+        return go_on().has_value();
+    });
 }
 
 bool Staging::is_on_this_pc(const BuildChunk& chunk, const Places& places)
@@ -207,10 +218,13 @@ Result<> Staging::download_piece(ApiClient& api, const BuildChunk& chunk, const 
     TRY(go_on());
     std::uint64_t counted = 0;
     auto count = [&](std::uint64_t received, std::uint64_t) {
-        advance(received - std::exchange(counted, received));
+        if (received > counted) // else an earlier try had come that far
+            advance(received - std::exchange(counted, received));
     };
-    auto piece =
-        download(api, {.from = address, .most_bytes = chunk.stored, .on_progress = count, .stop = stop_});
+    auto piece = persist([&] {
+        return download(api,
+                        {.from = address, .most_bytes = chunk.stored, .on_progress = count, .stop = stop_});
+    });
     if (!piece && piece.error() == rejected(413).error())
         return damaged_piece();
     if (!piece && piece.error().kind() == Error::Kind::Rejected)
@@ -241,6 +255,7 @@ Result<> Staging::assemble(const BuildFile& file, const Advance& advance) const
         fs::create_hard_link(folder_.path / file.path, target, unsupported);
         if (!unsupported) {
             advance(file.size);
+            settle(file);
             return {};
         }
     }
@@ -266,7 +281,19 @@ Result<> Staging::assemble(const BuildFile& file, const Advance& advance) const
     }
     if (hex_lower(hash.digest()) != file.sha256)
         return said("A file of the game is not what its studio signed, so Pexlo did not install it.");
-    return writer.finish();
+    TRY(writer.finish());
+    settle(file);
+    return {};
+}
+
+// A game's first program may be a script that starts others.
+void Staging::settle(const BuildFile& file) const
+{
+    std::error_code unsupported; // on such disks everything may be started
+    auto path = folder_.staged() / file.path;
+    if (file.path == build_.launch.exe || begins_as_program(path))
+        fs::permissions(path, fs::perms(0755), unsupported);
+    mark_as_built(folder_.staged(), file);
 }
 
 }

@@ -15,7 +15,8 @@ public:
     // From any thread: that many more bytes are done.
     using Advance = std::function<void(std::uint64_t bytes)>;
 
-    Staging(GameFolder folder, const BuildManifest& build, PieceOpener opener, std::stop_token stop);
+    Staging(GameFolder folder, const BuildManifest& build, PieceOpener opener, Clock& clock,
+            std::stop_token stop);
 
     // Looks for what need not be fetched, in the installed files and the pieces of an earlier try.
     Result<> check(const std::optional<BuildManifest>& installed, const Advance& advance);
@@ -34,6 +35,8 @@ private:
     using Places = std::multimap<std::string_view, Place>; // by the piece's id
 
     Result<> go_on() const;
+    template <class Attempt>
+    auto persist(const Attempt& attempt) const -> decltype(attempt());
     bool is_unchanged(const BuildFile& file, const Advance& advance) const;
     bool is_on_this_pc(const BuildChunk& chunk, const Places& places);
     std::optional<Bytes> open_kept(const BuildChunk& chunk) const;
@@ -41,10 +44,12 @@ private:
     Result<> download_piece(ApiClient& api, const BuildChunk& chunk, const std::string& address,
                             const Advance& advance) const;
     Result<> assemble(const BuildFile& file, const Advance& advance) const;
+    void settle(const BuildFile& file) const;
 
     const GameFolder folder_;
     const BuildManifest& build_;
     const PieceOpener opener_;
+    Clock& clock_;
     const std::stop_token stop_;
 
     std::set<std::string> unchanged_;

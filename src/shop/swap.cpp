@@ -44,20 +44,39 @@ Result<> record_build(ShopLedger& ledger, const std::string& app, const SwapNote
     return manifest.finish();
 }
 
-Result<> take_place(ShopLedger& ledger, const std::string& app, const SwapNote& note)
+void carry_over(const SwapNote& note)
 {
-    TRY(exchange_folders({note.folder}));
-    return record_build(ledger, app, note);
+    carry_over({note.folder}, from_json<BuildManifest>(note.manifest).value_or(BuildManifest()),
+               {.as_built = {note.previous_files.begin(), note.previous_files.end()},
+                .changed = {note.changed_files.begin(), note.changed_files.end()}});
 }
 
 void clear_up(ShopLedger& ledger, const std::string& app, const SwapNote& note)
 {
     GameFolder folder{note.folder};
-    carry_over(folder, from_json<BuildManifest>(note.manifest).value_or(BuildManifest()));
+    carry_over(note);
     retire_previous(folder, {note.previous_files.begin(), note.previous_files.end()});
     std::error_code failed;
     fs::remove_all(folder.pieces(), failed);
     fs::remove(swap_note_file(ledger, app), failed);
+}
+
+Result<> take_place(ShopLedger& ledger, const std::string& app, const SwapNote& note)
+{
+    GameFolder folder{note.folder};
+    auto placed = exchange_folders(folder);
+    if (placed)
+        placed = record_build(ledger, app, note);
+
+    if (placed) {
+        clear_up(ledger, app, note);
+    } else if (ledger.state().installed[app] == note.build && !entry_at(folder.staged())) {
+        // The state names what stands there now, and the game may be started: it needs its saves.
+        carry_over(note);
+    } else if (std::error_code failed; change_back(folder)) {
+        fs::remove(swap_note_file(ledger, app), failed);
+    }
+    return placed;
 }
 
 }
@@ -69,21 +88,17 @@ Path swap_note_file(const ShopLedger& ledger, const std::string& app)
 
 Result<> swap_in_build_folder(ShopLedger& ledger, const std::string& app, const SwapNote& note)
 {
+    std::scoped_lock alone(ledger.swapping);
     GameFolder folder{note.folder};
     retire_previous(folder, {}); // of a swap whose note was lost
     if (entry_at(folder.previous()) || !replace_file(swap_note_file(ledger, app), to_json(note)))
         return ledger_not_saved();
+    return take_place(ledger, app, note);
+}
 
-    auto placed = take_place(ledger, app, note);
-    if (placed) {
-        clear_up(ledger, app, note);
-    } else if (ledger.state().installed[app] == note.build && !entry_at(folder.staged())) {
-        // The state names what stands there now, and the game may be started: it needs its saves.
-        carry_over(folder, from_json<BuildManifest>(note.manifest).value_or(BuildManifest()));
-    } else if (std::error_code failed; change_back(folder)) {
-        fs::remove(swap_note_file(ledger, app), failed);
-    }
-    return placed;
+std::unexpected<Error> disk_is_away()
+{
+    return said("The disk for this game is not there.");
 }
 
 Result<> finish_interrupted_swap(ShopLedger& ledger, const std::string& app)
@@ -91,18 +106,20 @@ Result<> finish_interrupted_swap(ShopLedger& ledger, const std::string& app)
     auto file = swap_note_file(ledger, app);
     if (!entry_at(file))
         return {};
+    std::scoped_lock alone(ledger.swapping);
     auto note = from_json<SwapNote>(read_file(file).value_or(""));
     if (!note) {
         keep_as_bad(file);
         return {};
     }
+    // At every step one of the three is there.
     GameFolder folder{note->folder};
-    if (!entry_at(folder.path.parent_path()))
-        return said("The disk that this game was being installed on is not there.");
-    if (entry_at(folder.staged()) || entry_at(folder.path)) {
-        TRY(take_place(ledger, app, *note));
-    }
-    clear_up(ledger, app, *note);
+    bool has_build = entry_at(folder.staged()) || entry_at(folder.path);
+    if (has_build)
+        return take_place(ledger, app, *note);
+    if (!entry_at(folder.previous()) && is_disk_away(folder.path, note->build.holder))
+        return disk_is_away();
+    clear_up(ledger, app, *note); // somebody deleted it
     return {};
 }
 

@@ -11,14 +11,17 @@ struct SwapNote {
     std::string folder; // the system's own path
     InstalledBuild build;
     std::string manifest;
-    std::vector<std::string> previous_files; // what the folder holds that is not the player's
-    RECORD(SwapNote, folder, build, manifest, previous_files)
+    // Of the build that the folder holds: what it brought, and what the player changed.
+    std::vector<std::string> previous_files, changed_files;
+    RECORD(SwapNote, folder, build, manifest, previous_files, DEFAULTED(changed_files))
 };
 
 Path swap_note_file(const ShopLedger& ledger, const std::string& app);
 
 // After a failure the old build stands, or the note does.
 Result<> swap_in_build_folder(ShopLedger& ledger, const std::string& app, const SwapNote& note);
+
+std::unexpected<Error> disk_is_away();
 
 // Succeeds at once where there is no note.
 Result<> finish_interrupted_swap(ShopLedger& ledger, const std::string& app);

@@ -86,6 +86,7 @@ Result<InstalledBuild> playable_build(Core& core, const std::string& app)
         return rejected(400);
     if (core.library->being_installed.copy() == app)
         return said("This game is being installed. Let it finish first.");
+    core.library->build_wanted.emit(app);
     auto state = read_shop_state(core.data_folder).value_or(ShopState());
     auto build = state.installed.find(app);
     if (build == state.installed.end())
