@@ -39,12 +39,12 @@ void enable_missing_modules(Core& core, const Ids& ids, const AccountModules& ac
             (void)api_module_put(*core.api, id);
 }
 
-// In the order of the rows. The staff's are none of the account's choices.
-Ids everyday_ids(const std::vector<ModuleView>& rows, const Modules::Installed& installed)
+// In the order of the rows.
+Ids ids_for_account(const std::vector<ModuleView>& rows, const Modules::Installed& installed)
 {
     Ids ids;
     for (const auto& row : rows)
-        if (row.installed && !installed.at(row.id).staff)
+        if (row.installed && account_may_know(row.id, installed.at(row.id).staff))
             ids.push_back(row.id);
     return ids;
 }
@@ -95,6 +95,11 @@ Result<std::vector<CatalogEntry>> fetch_module_catalog(Core& core)
     return entries;
 }
 
+bool account_may_know(std::string_view id, bool staff)
+{
+    return !staff && id != "vault";
+}
+
 bool is_compatible(const Core& core, const CatalogEntry& entry)
 {
     auto least = parse_version(entry.minApp);
@@ -111,7 +116,7 @@ Result<std::vector<ModuleView>> module_catalog(Core& core)
         return rows;
     for (auto& row : rows)
         row.elsewhere = !row.installed && lists(account->modules, row.id);
-    core.run([&core, ids = everyday_ids(rows, installed), account = *account] {
+    core.run([&core, ids = ids_for_account(rows, installed), account = *account] {
         enable_missing_modules(core, ids, account);
     });
     return rows;
@@ -123,10 +128,11 @@ std::vector<ModuleView> module_installed(Core& core)
     auto rows = rows_of(core, {}, installed);
     if (!core.api->has_token())
         return rows;
-    auto ids = everyday_ids(rows, installed);
-    if (ids.size() < rows.size() && !core.modules->staff_checked.exchange(true))
+    bool has_staffs = std::ranges::any_of(installed, [](auto& module) { return module.second.staff; });
+    if (has_staffs && !core.modules->staff_checked.exchange(true))
         core.run([&core] { check_staff_modules(core); });
-    if (!rows.empty() && !core.modules->account_told.exchange(true))
+    auto ids = ids_for_account(rows, installed);
+    if (!ids.empty() && !core.modules->account_told.exchange(true))
         core.run([&core, ids] {
             enable_missing_modules(core, ids, api_modules(*core.api).value_or(AccountModules()));
         });

@@ -33,6 +33,16 @@ Result<> check_entry(const Core& core, const CatalogEntry& entry)
     return {};
 }
 
+// It would be signed as well, and bring back the faults that were mended since.
+Result<> check_is_no_older(const Core& core, const CatalogEntry& entry)
+{
+    auto installed = core.modules->snapshot();
+    if (auto here = installed.find(entry.id);
+        here != installed.end() && parse_version(entry.version) < parse_version(here->second.version))
+        return not_installed(entry, "it is older than the version that you have");
+    return {};
+}
+
 Result<Bytes> download_package(Core& core, const CatalogEntry& entry)
 {
     auto tell = [&](std::uint64_t received, std::uint64_t) {
@@ -81,6 +91,7 @@ Result<> module_install(Core& core, std::string id)
     if (entry == entries.end())
         return said("This add-on is not on offer.");
     TRY(check_entry(core, *entry));
+    TRY(check_is_no_older(core, *entry));
     auto bytes = TRY(download_package(core, *entry));
     auto package = TRY(open_package(key, *entry, bytes));
     if (replaces && !core.modules->is_installed(id))
@@ -93,7 +104,8 @@ Result<> module_install(Core& core, std::string id)
                             .installedAt = unix_to_rfc3339_utc(core.clock->unix_seconds()),
                             .staff = entry->staff},
                            bytes));
-    if (!entry->staff) // Where this fails, the next look at the catalogue makes up for it.
+    // Where this fails, the next look at the catalogue makes up for it.
+    if (account_may_know(id, entry->staff))
         (void)api_module_put(*core.api, id);
     core.emit_changed("modules:changed");
     return {};

@@ -126,7 +126,6 @@ TEST_F(ModuleCommands, InstallsServesAndRemovesButKeepsTheData)
     EXPECT_EQ(shell.count("modules:changed"), 1);
     EXPECT_EQ(shell.count("module:progress"), 1);
     EXPECT_TRUE(service->await("GET /modules/files/vault-1.0.0.pmod").http.headers.empty());
-    service->await("PUT /app/modules/vault");
     EXPECT_EQ(Modules(folder / "modules").snapshot().at("vault").version, "1.0.0");
     EXPECT_EQ(served("/vault/index.js"), "1.0.0");
     for (auto path : {"", "/vault", "/vault/index.css", "/../modules/vault/index.js", "/Vault/index.js"})
@@ -139,6 +138,17 @@ TEST_F(ModuleCommands, InstallsServesAndRemovesButKeepsTheData)
     EXPECT_FALSE(read_file(folder / "modules/vault.pmod"));
     EXPECT_EQ(read_file(core->module_data_folder("vault") / "vault.pxvt"), "passwords");
     EXPECT_THAT(news, ElementsAre("vault", "vault"));
+}
+
+TEST_F(ModuleCommands, TheAccountLearnsOfWhatIsAddedButNotOfAVault)
+{
+    EXPECT_EQ(install(offer("vault", "1.0.0")), "null");
+    EXPECT_EQ(install(offer("notes", "1.0.0")), "null");
+    call("module_installed");
+    call("module_catalog");
+    auto told = enabled_in_the_end();
+    EXPECT_THAT(told, testing::Each(std::string("PUT /app/modules/notes")));
+    EXPECT_FALSE(told.empty());
 }
 
 TEST_F(ModuleCommands, WhateverIsWrongTheInstalledVersionStands)
@@ -156,6 +166,7 @@ TEST_F(ModuleCommands, WhateverIsWrongTheInstalledVersionStands)
     expect_refused(offer("notes", "2.0.0", {{"id", "vault"}}), "another add-on");
     expect_refused(offer("notes", "2.0.0", {{"version", "0.9.0"}}), "another version");
     expect_refused(offer("notes", "2.0.0", {{"format", 2}}), "cannot read");
+    expect_refused(offer("notes", "0.9.9"), "older");
     expect_refused(offer("notes", "2.0.0", {{"files", {{"index.css", ""}}}}), "no page");
 
     auto of_other_bytes = offer("notes", "3.0.0")["signature"];

@@ -57,6 +57,7 @@ Result<> Modules::keep(const std::string& id, InstalledModule facts, std::string
         TRY(new_package.finish());
         TRY(new_registry.finish());
         installed_.set(std::move(installed));
+        open_packages_.lock()->erase(id);
     }
     changed.emit(id);
     return {};
@@ -74,6 +75,7 @@ Result<> Modules::remove(const std::string& id)
         std::error_code failed;
         if (is_module_id(id)) // The registry is a file that anybody may have edited.
             std::filesystem::remove(package_file(id), failed);
+        open_packages_.lock()->erase(id);
     }
     changed.emit(id);
     return {};
@@ -88,14 +90,26 @@ bool Modules::prune(const std::vector<std::string>& allowed)
     return removed;
 }
 
-std::optional<std::string> Modules::file(const std::string& id, const std::string& name) const
+std::optional<std::string> Modules::file(const std::string& id, const std::string& name)
 {
     if (!is_module_id(id) || !is_installed(id))
         return std::nullopt;
-    auto package = from_json<ModulePackage>(read_file(package_file(id)).value_or(""));
-    if (!package || !package->files.contains(name))
+    auto packages = open_packages_.lock();
+    auto& package = (*packages)[id];
+    if (package.empty() || (package.contains(name) && !package[name]))
+        package = open_package(id);
+    auto file = package.find(name);
+    if (file == package.end())
         return std::nullopt;
-    return base64_decode(package->files[name]);
+    return base64_decode(std::exchange(file->second, std::nullopt).value_or(""));
+}
+
+Modules::OpenPackage Modules::open_package(const std::string& id) const
+{
+    auto package = from_json<ModulePackage>(read_file(package_file(id)).value_or(""));
+    if (!package)
+        return {};
+    return {std::make_move_iterator(package->files.begin()), std::make_move_iterator(package->files.end())};
 }
 
 bool is_module_id(std::string_view text)

@@ -39,17 +39,23 @@ public:
     // Removes those that came from the staff's catalogue and are not among these. True when there was one.
     bool prune(const std::vector<std::string>& allowed);
     // One file of an installed package.
-    std::optional<std::string> file(const std::string& id, const std::string& name) const;
+    std::optional<std::string> file(const std::string& id, const std::string& name);
 
     // What is done once in a run.
     std::atomic<bool> staff_checked = false, account_told = false;
 
 private:
+    // A package's files, in base64. What was handed out is not kept: a page asks for each once.
+    using OpenPackage = std::map<std::string, std::optional<std::string>>;
+
     Path package_file(const std::string& id) const { return folder_ / (id + ".pmod"); }
+    OpenPackage open_package(const std::string& id) const;
 
     const Path folder_;
     std::mutex writing_; // one change of the folder at a time; whoever only asks does not wait for the disk
     Guarded<Installed> installed_;
+    // Held while a package is read, so that a page's requests for its files read it once.
+    Guarded<std::map<std::string, OpenPackage>> open_packages_;
 };
 
 // 2 to 24 lower-case letters and digits, a letter first.
