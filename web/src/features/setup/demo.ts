@@ -6,7 +6,7 @@ export const answers: DemoAnswers = {
         version: "0.36.2",
         defaultDir: "/home/mira/.local/share/Programs/Pexlo",
         existingDir: null,
-        sizeMb: 26.4,
+        sizeMb: 6,
         quiet: false,
         relaunch: false,
     }),
