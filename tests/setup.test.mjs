@@ -116,6 +116,17 @@ test("an update takes the program's place and opens it, without bringing shortcu
     );
     execFileSync("cmp", [newer, installed]);
     assert.deepEqual([shortcut, autostart].filter(existsSync), []);
+
+    // It calls itself by the number that the former one had, and is not fetched again for that.
+    for (const { id } of running(folder)) process.kill(id, "SIGKILL");
+    const [, updated] = await open(installed, "main");
+    const looked = async () => {
+        await updated.invoke("update_check");
+        return (await updated.invoke("app_state")).update;
+    };
+    assert.equal((await looked()).state, "idle");
+    service.peer.push({ type: "update", version: "99.1.0", file: built, signedAt: 1_700_000_000 });
+    assert.match((await looked()).message, /older than the one that was installed last/);
 });
 
 test("a quiet removal ends the running program and takes its own copy along", async () => {

@@ -14,7 +14,10 @@ export function signingKeysIn(directory) {
     const id = Buffer.from(update.publicText.split("\n")[1], "base64").subarray(2, 10);
     const shop = keyIn(directory, "shop", (key) => `${key.toString("base64")}\n`);
     return {
-        update: { publicFile: update.publicFile, sign: (content, file) => minisign(update.secret, id, content, file) },
+        update: {
+            publicFile: update.publicFile,
+            sign: (content, file, time) => minisign(update.secret, id, content, file, time),
+        },
         shop: { publicFile: shop.publicFile, sign: (content) => sign(null, content, shop.secret) },
     };
 }
@@ -41,9 +44,9 @@ function keyIn(directory, name, written) {
 }
 
 /** The text of a signature file. */
-function minisign(secret, id, content, file) {
+function minisign(secret, id, content, file, time = Math.floor(Date.now() / 1000)) {
     const signature = sign(null, createHash("blake2b512").update(content).digest(), secret);
-    const comment = `timestamp:${Math.floor(Date.now() / 1000)}\tfile:${basename(file)}\thashed`;
+    const comment = `timestamp:${time}\tfile:${basename(file)}\thashed`;
     return [
         "untrusted comment: signature from the Pexlo service on this machine",
         Buffer.concat([Buffer.from("ED"), id, signature]).toString("base64"),

@@ -11,15 +11,18 @@ export const updates = {
     }),
 };
 
-/** Offers `file` as that version, signed here unless `signature` is the text of a signature file. No file: none. */
-export function publishUpdate(world, { version, file, signature }) {
+/**
+ * Offers `file` as that version, signed here unless `signature` is the text of a signature file; `signedAt` is in unix
+ * seconds. No file: none.
+ */
+export function publishUpdate(world, { version, file, signature, signedAt }) {
     world.passing.update = null;
     if (!file) return null;
     const [name, content] = [`pexlo-${version}`, readFileSync(file)];
     const offer = {
         version,
         url: `${world.origin}/api/v1/desktop/updates/files/${name}`,
-        signature: Buffer.from(signature ?? world.signingKeys.update.sign(content, name)).toString("base64"),
+        signature: Buffer.from(signature ?? world.signingKeys.update.sign(content, name, signedAt)).toString("base64"),
     };
     world.passing.update = { name, content, offer };
     return offer;

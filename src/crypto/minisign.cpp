@@ -1,5 +1,6 @@
 #include "crypto/minisign.h"
 
+#include <charconv>
 #include <fstream>
 
 #include "base/text.h"
@@ -67,6 +68,18 @@ bool MinisignKey::signed_file(std::string_view text, const Path& file) const
     return in.eof() && !in.bad() && verify(key_, hash.digest(), signature->bytes);
 }
 
+std::optional<std::int64_t> MinisignKey::signing_time(std::string_view text) const
+{
+    auto signature = own_signature(text);
+    if (!signature)
+        return std::nullopt;
+    std::int64_t time = 0;
+    for (auto fact : split(signature->comment, '\t'))
+        if (constexpr std::string_view name = "timestamp:"; fact.starts_with(name))
+            std::from_chars(fact.data() + name.size(), fact.data() + fact.size(), time);
+    return time;
+}
+
 std::optional<MinisignKey::Signature> MinisignKey::own_signature(std::string_view text) const
 {
     constexpr std::string_view trusted = "trusted comment: ";
@@ -76,10 +89,12 @@ std::optional<MinisignKey::Signature> MinisignKey::own_signature(std::string_vie
     auto first = decoded(lines[1], head + signature_size), second = decoded(lines[3], signature_size);
     if (!first || !second || first->substr(letters, id_size) != id_)
         return std::nullopt;
-    Signature signature{first->starts_with("ED"), first->substr(head)};
+    Signature signature{.of_digest = first->starts_with("ED"),
+                        .bytes = first->substr(head),
+                        .comment = std::string(lines[2].substr(trusted.size()))};
     if (!signature.of_digest && !first->starts_with("Ed"))
         return std::nullopt;
-    if (!verify(key_, signature.bytes + std::string(lines[2].substr(trusted.size())), *second))
+    if (!verify(key_, signature.bytes + signature.comment, *second))
         return std::nullopt;
     return signature;
 }

@@ -86,6 +86,17 @@ TEST_F(Minisign, AgreesWithTheTool)
     expect(false, "", content, "nothing");
 }
 
+TEST_F(Minisign, TellsWhenItWasSigned)
+{
+    auto key = MinisignKey::read(text("key.pub")).value();
+    auto now = std::time(nullptr);
+    EXPECT_NEAR(static_cast<double>(key.signing_time(signature("-s key")).value()), now, 600);
+    EXPECT_EQ(key.signing_time(signature("-s key -t 'file:a\ttimestamp:17'")), 17);
+    EXPECT_EQ(key.signing_time(signature("-s key -t 'the first one'")), 0);
+    EXPECT_FALSE(key.signing_time(with_line(signature("-s key"), 2, "trusted comment: timestamp:17")));
+    EXPECT_FALSE(key.signing_time(signature("-s other")));
+}
+
 TEST_F(Minisign, TheEnvironmentNamesTheKeysAndAnUnreadableOneIsNone)
 {
     setenv("PEXLO_UPDATE_KEY", text("key.pub").c_str(), 1);

@@ -1,6 +1,7 @@
 // The program's place among this user's programs: its file, and the entries by which the desktop knows it.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -21,6 +22,9 @@ public:
     virtual std::optional<Path> existing_folder() const = 0; // that the menu's entry leads to
     virtual std::vector<Path> entry_folders() const = 0;     // where the entries below are written
     virtual bool may_write(const Path& folder) const = 0;    // or make it, when it is missing
+    // Keeps other installers out of a folder for as long as the result lives. None while another one is in
+    // it.
+    virtual std::shared_ptr<void> enter(const Path& folder) = 0;
 
     // The running program, written beside and renamed: the old file or the new one is there, whole.
     virtual Result<> copy_program(const Path& to) = 0;

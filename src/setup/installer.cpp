@@ -80,16 +80,58 @@ Result<Path> checked_folder(const std::string& text)
     return folder.has_filename() ? folder : folder.parent_path();
 }
 
+std::unexpected<Error> in_use()
+{
+    return said("Pexlo is just being installed or removed there. Let that finish first.");
+}
+
+// A folder in which only this installer works. If nothing comes there, what had to be made for it goes again.
+class Workplace {
+public:
+    explicit Workplace(Path folder) : folder_(std::move(folder)) { add_missing(made_, folder_); }
+    ~Workplace() { remove_empty(made_); }
+    Workplace(const Workplace&) = delete;
+
+    Result<> enter(Installation& installation)
+    {
+        if (!installation.may_write(folder_))
+            return said("That folder is protected, so Pexlo cannot be put there.");
+        std::error_code failed;
+        if (fs::create_directories(folder_, failed); failed)
+            return said("Pexlo could not make that folder. Choose another one.");
+        hold_ = installation.enter(folder_);
+        return hold_ ? Result<>() : in_use();
+    }
+
+    const MadeFolders& made() const { return made_; }
+
+private:
+    const Path folder_;
+    MadeFolders made_;
+    std::shared_ptr<void> hold_;
+};
+
+// Whether the file that is to be replaced is Pexlo's own.
+Result<> check_program(const Installation& installation, const Path& folder)
+{
+    auto program = installation.program_in(folder);
+    auto existing = installation.existing_folder();
+    std::error_code missing;
+    if (!fs::exists(fs::symlink_status(program, missing)) || has_marker(folder) ||
+        (existing && same_folder(*existing, folder)) ||
+        fs::equivalent(program, installation.running_program(), missing))
+        return {};
+    return said("Another file called " + program.filename().string() +
+                " lies in that folder. Choose another one.");
+}
+
 // The program's file changes last, and before what runs is closed: after any failure the version that was
 // there is still there, and runs on.
-Result<Path> place_program(Installation& installation, const Path& folder, const ProgressSink& report)
+Result<Path> place_program(Installation& installation, const Path& folder, MadeFolders made,
+                           const ProgressSink& report)
 {
-    if (!installation.may_write(folder))
-        return said("That folder is protected, so Pexlo cannot be put there.");
+    TRY(check_program(installation, folder));
     auto existing = installation.existing_folder();
-    MadeFolders for_program;
-    add_missing(for_program, folder);
-    auto made = for_program;
     for (const auto& entries : installation.entry_folders())
         add_missing(made, entries);
     made.merge(noted_folders(folder));
@@ -105,7 +147,6 @@ Result<Path> place_program(Installation& installation, const Path& folder, const
     if (!placed) {
         if (std::error_code ignored; !had_marker)
             fs::remove(folder / marker_name, ignored);
-        remove_empty(for_program);
         return std::unexpected(placed.error());
     }
 
@@ -116,15 +157,50 @@ Result<Path> place_program(Installation& installation, const Path& folder, const
     return program;
 }
 
+Result<> remove_files(std::initializer_list<Path> files)
+{
+    for (const auto& file : files)
+        if (std::error_code error; fs::remove(file, error), error)
+            return said("Pexlo could not remove its files. Check that their folder is not protected.");
+    return {};
+}
+
 Result<> remove_program(const Installation& installation, const Path& folder)
 {
     auto program = installation.program_in(folder);
-    // The marker last: with it, removing can be tried again.
-    for (const auto& file : {Path(Path(program) += ".tmp"), program, folder / marker_name})
-        if (std::error_code error; fs::remove(file, error), error)
-            return said("Pexlo could not remove its files. Check that their folder is not protected.");
+    return remove_files({Path(program) += ".tmp", program});
+}
+
+// Last of all: with the marker, removing can be tried again.
+Result<> remove_marker(const Path& folder)
+{
+    auto made = noted_folders(folder);
+    TRY(remove_files({folder / marker_name}));
     remove_empty({folder.string()});
+    remove_empty(made);
     return {};
+}
+
+// A new program that nothing leads to would stay for good.
+Result<> enter_in_menu(Installation& installation, const Path& program, std::string_view icon_png,
+                       bool is_new)
+{
+    auto former = installation.existing_folder();
+    auto added = installation.add_to_menu(program, icon_png);
+    if (added || !is_new)
+        return added;
+    if (!former)
+        (void)installation.remove_entries();
+    auto folder = program.parent_path();
+    if (auto now = installation.existing_folder(); !now || !same_folder(*now, folder))
+        if (remove_program(installation, folder))
+            (void)remove_marker(folder);
+    return added;
+}
+
+std::unexpected<Error> keyring_locked()
+{
+    return said("Pexlo could not take its sign-in out of the keyring. Unlock it and try again.");
 }
 
 Result<> keep_start_choice(const Path& data, bool on)
@@ -168,17 +244,21 @@ Result<Path> run_install(const Platform& system, const SetupOptions& options, st
     auto& installation = *system.installation;
     report({5, "Getting ready"});
     auto folder = TRY(checked_folder(options.dir.value_or(installation.default_folder().string())));
+    Workplace place(folder);
+    TRY(place.enter(installation));
     auto former = installation.existing_folder();
-    auto program = TRY(place_program(installation, folder, report));
+    bool is_new = !has_marker(folder);
+    auto program = TRY(place_program(installation, folder, place.made(), report));
 
     report({80, "Making the shortcuts"});
-    TRY(installation.add_to_menu(program, icon_png));
+    TRY(enter_in_menu(installation, program, icon_png, is_new));
+    // Nothing leads to the former copy any more, so nothing would ever remove it.
+    if (former && !same_folder(*former, folder) && has_marker(*former) &&
+        remove_program(installation, *former))
+        (void)remove_marker(*former);
     TRY(installation.set_desktop_shortcut(program, options.desktopShortcut));
     TRY(installation.set_autostart(program, options.startWithWindows));
     TRY(keep_start_choice(system.folders->data(), options.startWithWindows));
-    // Nothing leads to the former copy any more, so nothing would ever remove it.
-    if (former && !same_folder(*former, folder) && has_marker(*former))
-        (void)remove_program(installation, *former);
     report({100, "Done"});
     return program;
 }
@@ -188,9 +268,13 @@ Result<Path> run_update(const Platform& system, std::string_view icon_png, const
     auto& installation = *system.installation;
     report({5, "Getting ready"});
     auto existing = installation.existing_folder();
-    auto program = TRY(place_program(installation, existing.value_or(installation.default_folder()), report));
+    auto folder = existing.value_or(installation.default_folder());
+    Workplace place(folder);
+    TRY(place.enter(installation));
+    bool is_new = !has_marker(folder);
+    auto program = TRY(place_program(installation, folder, place.made(), report));
     if (!existing)
-        TRY(installation.add_to_menu(program, icon_png));
+        TRY(enter_in_menu(installation, program, icon_png, is_new));
     report({100, "Done"});
     return program;
 }
@@ -201,27 +285,32 @@ Result<> run_uninstall(const Platform& system, const Path& folder, History histo
     auto& installation = *system.installation;
     if (!has_marker(folder))
         return said("Pexlo is not installed in that folder, so nothing was removed.");
-    auto made = noted_folders(folder);
+    auto alone = installation.enter(folder);
+    if (!alone)
+        return in_use();
 
     report({10, "Closing Pexlo"});
     installation.close_running(installation.program_in(folder));
 
+    // The program before all that it kept: whoever still has it is still signed in.
+    report({25, "Removing Pexlo"});
+    if (!system.secrets->read("device-token"))
+        return keyring_locked();
+    TRY(remove_program(installation, folder));
+
     report({40, "Signing this PC out"});
     if (!system.secrets->remove("device-token"))
-        return said("Pexlo could not take its sign-in out of the keyring. Unlock it and try again.");
+        return keyring_locked();
     if (history == History::Wipe) {
         report({55, "Deleting the history"});
         TRY(wipe_history(system.folders->data()));
     }
 
-    report({70, "Removing the shortcuts"});
+    report({80, "Removing the shortcuts"});
     // Those of a copy in another folder are that one's.
     if (auto existing = installation.existing_folder(); !existing || same_folder(*existing, folder))
         TRY(installation.remove_entries());
-
-    report({85, "Removing Pexlo"});
-    TRY(remove_program(installation, folder));
-    remove_empty(made);
+    TRY(remove_marker(folder));
     report({100, "Done"});
     return {};
 }

@@ -195,6 +195,49 @@ TEST_F(Installing, AFolderThatWillNotDoLeavesNothingBehind)
     EXPECT_EQ(files(), before);
 }
 
+TEST_F(Installing, WhatCannotBeEnteredInTheMenuIsTakenBack)
+{
+    auto icons = home / ".local/share/icons";
+    fs::create_directories(icons);
+    auto before = files();
+    fs::create_symlink("/dev/full", icons / "net.pexlo.desktop.png.tmp");
+    EXPECT_THAT(run_install(system, {}, "icon", ignore).error().message(), HasSubstr("disk is full"));
+    EXPECT_EQ(files(), before);
+}
+
+TEST_F(Installing, KeepsOutOfAFolderThatIsTaken)
+{
+    auto folder = home / "here";
+    const SetupOptions options{.dir = folder.string()};
+    ASSERT_TRUE(replace_file(folder / "pexlo", "a stranger's"));
+    EXPECT_THAT(run_install(system, options, "icon", ignore).error().message(), HasSubstr("Another file"));
+    EXPECT_EQ(read_file(folder / "pexlo"), "a stranger's");
+    fs::remove(folder / "pexlo");
+
+    auto other_setup = system.installation->enter(folder);
+    EXPECT_THAT(run_install(system, options, "icon", ignore).error().message(), HasSubstr("just being"));
+    other_setup.reset();
+    ASSERT_TRUE(run_install(system, options, "icon", ignore));
+    other_setup = system.installation->enter(folder);
+    EXPECT_THAT(run_uninstall(system, folder, History::Wipe, ignore).error().message(),
+                HasSubstr("just being"));
+}
+
+TEST_F(Installing, WhoeverStillHasTheProgramIsStillSignedIn)
+{
+    auto program = run_install(system, {}, "icon", ignore).value();
+    ASSERT_TRUE(system.secrets->write("device-token", Secret::copy_of("secret")));
+    fs::remove(program);
+    fs::create_directories(program / "what does not go");
+    EXPECT_FALSE(run_uninstall(system, program.parent_path(), History::Wipe, ignore));
+    EXPECT_TRUE(system.secrets->read("device-token")->has_value());
+    EXPECT_TRUE(fs::exists(data / "pexlo.db"));
+
+    fs::remove_all(program);
+    ASSERT_TRUE(run_uninstall(system, program.parent_path(), History::Wipe, ignore));
+    EXPECT_FALSE(fs::exists(data / "pexlo.db"));
+}
+
 TEST_F(Installing, AFullDiskLeavesTheOldVersionWhole)
 {
     auto program = run_install(system, {}, "icon", ignore);
@@ -247,6 +290,30 @@ TEST_F(Updating, AFileThatChangedAfterItWasReadyIsNotStarted)
     EXPECT_THAT(core.updates->install().error().message(), HasSubstr("signature"));
     EXPECT_EQ(core.app->update.copy().state, UpdatePhase::Error);
     EXPECT_FALSE(shell.exit_code);
+}
+
+TEST_F(Updating, WhatWasReadyIsReadyAtTheNextStartToo)
+{
+    auto latest = offer(program);
+    ASSERT_EQ(check(latest).state, UpdatePhase::Ready);
+    Core next{shell, system, clock, "0.36.2", data};
+    auto its_service = make_fake_api(next);
+    its_service->answer("GET /updates/latest.json", write_json(latest));
+    next.app = std::make_shared<AppState>();
+    make_updates(next);
+    next.updates->check();
+    EXPECT_EQ(next.app->update.copy().state, UpdatePhase::Ready);
+    EXPECT_EQ(its_service->take_all().size(), 1u);
+}
+
+TEST_F(Updating, NeitherAnOlderSignatureNorTheRunningProgramIsAnUpdate)
+{
+    auto former = offer(program, "key -t timestamp:200");
+    ASSERT_TRUE(replace_file(data / "updates/installed.minisig", *read_file(home / "build.minisig")));
+    EXPECT_THAT(check(offer(program, "key -t timestamp:199")).message, Optional(HasSubstr("older")));
+    EXPECT_THAT(check(offer(program, "key -t 'no time'")).message, Optional(HasSubstr("older")));
+    EXPECT_EQ(check(former).state, UpdatePhase::Ready);
+    EXPECT_EQ(check(offer(*read_file("/proc/self/exe"))).state, UpdatePhase::Idle);
 }
 
 TEST_F(Updating, LooksAfterTwentySecondsAndThenEveryTwentyMinutes)

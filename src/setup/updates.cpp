@@ -1,6 +1,7 @@
 #include "setup/updates.h"
 
 #include "api/download.h"
+#include "base/folder.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "base/version.h"
@@ -25,6 +26,11 @@ std::string sentence_for(const Error& error)
     if (error.status() == 413)
         return "The update is larger than any version of Pexlo, so it was not used.";
     return "The update could not be fetched. Try again later.";
+}
+
+std::unexpected<Error> not_signed()
+{
+    return said("The update does not carry Pexlo's signature, so it was not installed.");
 }
 
 // What would stop the installer is said while this version still runs.
@@ -69,14 +75,14 @@ void Updates::check()
                   (*offer && (*offer)->version == ready->version && (*offer)->signature == ready->signature)))
         return show({.state = UpdatePhase::Ready, .version = ready->version, .checkedAt = now});
 
-    discard();
     if (!offer)
         return show({.state = UpdatePhase::Error, .checkedAt = now, .message = sentence_for(offer.error())});
-    if (!*offer)
+    if (!*offer) {
+        discard();
         return show({.checkedAt = now});
+    }
 
     const auto& version = (*offer)->version;
-    show({.state = UpdatePhase::Downloading, .version = version, .progress = 0, .checkedAt = now});
     if (auto fetched = fetch(**offer); !fetched) {
         discard();
         return show({UpdatePhase::Error, version, {}, now, sentence_for(fetched.error())});
@@ -100,6 +106,7 @@ Result<> Updates::install()
         return holds;
     }
     TRY(check_place(*core_.system.installation, file_of(*offer)));
+    TRY(replace_file(last_signature(), base64_decode(offer->signature).value_or("")));
     installer_.set(file_of(*offer));
     core_.shell.exit(0);
     return {};
@@ -120,12 +127,28 @@ Result<std::optional<Updates::Offer>> Updates::newer_offer()
         return said("Pexlo did not understand the answer about updates. Try again later.");
     if (*version <= parse_version(core_.version).value_or(Version()))
         return std::nullopt;
+    // What runs already may call itself by a lower number than the offer does.
+    auto key = crypto::update_key();
+    if (key && key->signed_file(base64_decode(offer->signature).value_or(""),
+                                core_.system.installation->running_program()))
+        return std::nullopt;
     return *offer;
 }
 
+// One that an earlier run fetched is not fetched again.
 Result<> Updates::fetch(const Offer& offer)
 {
-    TRY(crypto::update_key());
+    TRY(check_signature(offer));
+    discard_all_but(file_of(offer));
+    if (!verify(offer))
+        TRY(download(offer));
+    // In this order: asking for a file's libraries may run some of it.
+    TRY(verify(offer));
+    return core_.system.installation->make_runnable(file_of(offer));
+}
+
+Result<> Updates::download(const Offer& offer)
+{
     if (!offer.url.starts_with("https://"))
         return said("The update is not offered over a secure connection, so it was not fetched.");
     std::error_code error;
@@ -133,27 +156,40 @@ Result<> Updates::fetch(const Offer& offer)
     if (fs::permissions(folder_, fs::perms::owner_all, error), error)
         return said("Pexlo could not make a folder for the update. Check that the disk is not protected.");
 
-    auto on_progress = [this](std::uint64_t received, std::uint64_t announced) {
-        auto state = core_.app->update.copy();
+    auto state = core_.app->update.copy();
+    state.state = UpdatePhase::Downloading;
+    state.version = offer.version;
+    state.progress = 0;
+    show(state);
+    auto on_progress = [&](std::uint64_t received, std::uint64_t announced) {
         state.progress = announced ? std::optional(100.0 * received / announced) : std::nullopt;
-        show(std::move(state));
+        show(state);
     };
-    TRY(download_to(*core_.api,
-                    {.from = offer.url,
-                     .most_bytes = largest_update,
-                     .on_progress = on_progress,
-                     .stop = stop_.get_token()},
-                    file_of(offer)));
-    // In this order: asking for a file's libraries may run some of it.
-    TRY(verify(offer));
-    return core_.system.installation->make_runnable(file_of(offer));
+    return download_to(*core_.api,
+                       {.from = offer.url,
+                        .most_bytes = largest_update,
+                        .on_progress = on_progress,
+                        .stop = stop_.get_token()},
+                       file_of(offer));
+}
+
+// What can be said before the file is there. An old build may have faults that were mended since.
+Result<> Updates::check_signature(const Offer& offer) const
+{
+    auto key = TRY(crypto::update_key());
+    auto time = key.signing_time(base64_decode(offer.signature).value_or(""));
+    if (!time)
+        return not_signed();
+    if (*time < key.signing_time(read_file(last_signature()).value_or("")))
+        return said("The update is older than the one that was installed last, so it was not used.");
+    return {};
 }
 
 Result<> Updates::verify(const Offer& offer) const
 {
     auto key = TRY(crypto::update_key());
     if (!key.signed_file(base64_decode(offer.signature).value_or(""), file_of(offer)))
-        return said("The update does not carry Pexlo's signature, so it was not installed.");
+        return not_signed();
     return {};
 }
 
@@ -162,12 +198,20 @@ Path Updates::file_of(const Offer& offer) const
     return folder_ / ("pexlo-" + offer.version);
 }
 
-// Also what an earlier run left: the file that installed this version.
+// Also what an earlier run left, such as the file that installed this version.
+void Updates::discard_all_but(const Path& file)
+{
+    std::error_code ignored;
+    for (const auto& entry : folder_entries(folder_))
+        if (auto path = folder_ / entry.name; path != file && path != last_signature())
+            fs::remove_all(path, ignored);
+    fs::remove(folder_, ignored); // unless something stays in it
+}
+
 void Updates::discard()
 {
     ready_.set(std::nullopt);
-    std::error_code ignored;
-    fs::remove_all(folder_, ignored);
+    discard_all_but({});
 }
 
 void Updates::show(UpdateState state)

@@ -27,8 +27,15 @@ private:
 
     Result<std::optional<Offer>> newer_offer();
     Result<> fetch(const Offer& offer);
+    Result<> download(const Offer& offer);
+    Result<> check_signature(const Offer& offer) const;
     Result<> verify(const Offer& offer) const;
     Path file_of(const Offer& offer) const;
+    Path last_signature() const
+    {
+        return folder_ / "installed.minisig";
+    } // of the last update that was installed
+    void discard_all_but(const Path& file);
     void discard();
     void show(UpdateState state);
     void hand_over();

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include "base/file_replacement.h"
@@ -99,6 +100,15 @@ public:
         if (access(folder.c_str(), W_OK | X_OK) == 0)
             return true;
         return errno == ENOENT && folder.has_relative_path() && may_write(folder.parent_path());
+    }
+
+    std::shared_ptr<void> enter(const Path& folder) override
+    {
+        auto held = std::make_shared<Descriptor>(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        // Not every disk can tell; there one relies on the person.
+        if (flock(*held, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+            return nullptr;
+        return held;
     }
 
     Result<> copy_program(const Path& to) override
