@@ -33,6 +33,11 @@ export function nameKey(name: string) {
     return name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
 }
 
+/** The program speaks of paths as a game sees them, for whom this PC's own files lie on the drive Z:. */
+export function shownPath(path: string) {
+    return /^z:\\/i.test(path) ? path.slice(2).replaceAll("\\", "/") : path;
+}
+
 /** "1 game", "2 games". */
 export function count(number: number, one: string, many = `${one}s`) {
     return `${number.toLocaleString()} ${number === 1 ? one : many}`;

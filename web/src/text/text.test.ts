@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { playtime, sessionAge, shortDuration, timeAgo, tinyDuration } from "./durations";
-import { fileSize, halfRating, nameKey } from "./labels";
+import { fileSize, halfRating, nameKey, shownPath } from "./labels";
 import { coverUrl, scoreColour, siteUrl } from "./pictures";
 import { fnv1a, seededRandom } from "./random";
 
@@ -49,6 +49,11 @@ describe("ages", () => {
 it("finds a name however it is written", () => {
     expect(nameKey("Star-Fall II: Ábel's Édition")).toBe(nameKey("starfall ii ábels édition"));
     expect(nameKey("™ -- !")).toBe("");
+});
+
+it("shows this PC's own paths as its file manager does", () => {
+    const paths = ["Z:\\home\\mira\\Games", "C:\\Games", "", "/games"];
+    expect(paths.map(shownPath)).toEqual(["/home/mira/Games", "C:\\Games", "", "/games"]);
 });
 
 it("shows ratings in stars", () => {

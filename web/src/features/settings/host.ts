@@ -2,7 +2,7 @@
 
 import { defineAsyncComponent } from "vue";
 import { cameraBitrate, cameraConstraints } from "@/prefs/camera";
-import { openSettings } from "./pages";
+import { openSettings } from "./open";
 
 export const members = { openSettings, camera: { constraints: cameraConstraints, bitrate: cameraBitrate } };
 

@@ -1,13 +1,14 @@
 // A setting is described once: what it is called, which control it takes, and where it is kept. The values it takes and
 // its default belong to the field that keeps it.
 
-import { computed, type WritableComputedRef } from "vue";
+import { computed, type Ref } from "vue";
 import type { Settings } from "@/bridge";
 import type { Field } from "@/prefs/fields";
 import { changeSettings, settings } from "@/store";
 
 type Control =
     | { kind: "switch" }
+    | { kind: "key"; inWindow: boolean }
     | { kind: "choice"; options: { value: string | number; label: string }[]; inMenu: boolean }
     | { kind: "slider"; min: number; max: number; step: number; format: (value: number) => string }
     | { kind: "colour"; none: string };
@@ -21,15 +22,22 @@ export const LACKS = {
 };
 export type Lack = keyof typeof LACKS;
 
+/** Everything that has a label stands here, so that the search finds it. */
 export interface Setting {
     label: string;
     about?: string;
-    control: Control;
+    control?: Control;
     // Each control reads and writes the kind of value that it was made for.
     // eslint-disable-next-line @typescript-eslint/no-explicit-any
-    value: WritableComputedRef<any>;
+    value?: Ref<any>;
+    /** In place of a control, the page puts one of its own into the slot of this name. */
+    slot?: string;
+    /** It is not there just now. */
+    hidden?: () => boolean;
     /** It has no effect just now. */
     idle?: () => boolean;
+    /** What is wrong with its value; stands where "about" does. */
+    problem?: () => string | null | undefined;
     /** What it needs of the desktop. */
     needs?: Lack;
 }
@@ -40,7 +48,8 @@ export interface SettingsSection {
     settings: Setting[];
 }
 
-type More = Pick<Setting, "about" | "idle" | "needs">;
+type KeptSetting = Setting & Required<Pick<Setting, "control" | "value">>;
+type More = Pick<Setting, "about" | "hidden" | "idle" | "needs" | "problem">;
 
 /** Settings of a record's group: its fields, their values now, and what else a change by the user does. */
 export function settingsOf<V extends object>(
@@ -59,7 +68,7 @@ export function settingsOf<V extends object>(
     type Keys<T> = { [K in keyof V]: V[K] extends T ? K : never }[keyof V];
 
     return {
-        toggle: (key: Keys<boolean>, label: string, more: More = {}): Setting => ({
+        toggle: (key: Keys<boolean>, label: string, more: More = {}): KeptSetting => ({
             label,
             ...more,
             control: { kind: "switch" },
@@ -72,7 +81,7 @@ export function settingsOf<V extends object>(
             label: string,
             names: [value: V[K], name: string][],
             more: More = {},
-        ): Setting {
+        ): KeptSetting {
             const options = names.map(([value, name]) => ({ value: value as string | number, label: name }));
             const long = options.length > 4 || options.reduce((sum, option) => sum + option.label.length, 0) > 26;
             return { label, ...more, control: { kind: "choice", options, inMenu: long }, value: kept(key) };
@@ -87,13 +96,20 @@ export function settingsOf<V extends object>(
                 format = (value: number) => value + unit,
                 ...more
             }: More & { step?: number; unit?: string; format?: (value: number) => string } = {},
-        ): Setting {
+        ): KeptSetting {
             const [min, max] = fields[key].range!;
             return { label, ...more, control: { kind: "slider", min, max, step, format }, value: kept(key) };
         },
 
+        key: (key: Keys<string>, label: string, more: More & { inWindow?: boolean } = {}): KeptSetting => ({
+            label,
+            ...more,
+            control: { kind: "key", inWindow: more.inWindow ?? false },
+            value: kept(key),
+        }),
+
         /** "none" says what happens without a colour of one's own. */
-        colour: (key: Keys<string | null>, label: string, none: string, more: More = {}): Setting => ({
+        colour: (key: Keys<string | null>, label: string, none: string, more: More = {}): KeptSetting => ({
             label,
             ...more,
             control: { kind: "colour", none },
@@ -103,7 +119,7 @@ export function settingsOf<V extends object>(
 }
 
 /** A setting that the program itself keeps. */
-export function programToggle(key: keyof Settings, label: string, more: More = {}): Setting {
+export function programToggle(key: keyof Settings, label: string, more: More = {}): KeptSetting {
     const value = computed({
         get: () => settings.value?.[key] ?? false,
         set: (on) => void changeSettings({ [key]: on }),

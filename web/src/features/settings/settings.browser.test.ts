@@ -61,6 +61,24 @@ it("resets the rows that the program keeps, too", async () => {
     expect(await phone.isChecked()).toBe(false);
 });
 
+it("leads from every label to its page", async () => {
+    const page = await open();
+    await openPage(page, "My account");
+    const list = page.getByRole("navigation", { name: "Settings" }).getByRole("button");
+    const search = page.getByRole("searchbox", { name: "Find a setting" });
+    const lost: string[] = [];
+    for (const name of (await list.allTextContents()).map((text) => text.trim())) {
+        await openPage(page, name);
+        await page.waitForFunction(() => !document.querySelector(".settings .skeleton"));
+        for (const label of await page.locator(".setting .words b").allTextContents()) {
+            await search.fill(label);
+            if (!(await list.allTextContents()).some((found) => found.trim() === name)) lost.push(`${name}: ${label}`);
+        }
+        await search.fill("");
+    }
+    expect(lost).toEqual([]);
+}, 90_000);
+
 it("finds a setting by its name, and shows what it does at once", async () => {
     const page = await open();
     await openPage(page, "My account");

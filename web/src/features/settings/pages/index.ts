@@ -22,14 +22,19 @@ import {
     Sparkles,
     UserRound,
 } from "lucide-vue-next";
-import { computed, ref, type Component } from "vue";
+import { computed, type Component } from "vue";
 import type { SettingsChange } from "@/bridge";
 import type { PrefGroup } from "@/prefs";
-import { go, loadedModules, modules } from "@/store";
+import { loadedModules, modules } from "@/store";
 import { moduleIcon } from "../../modules/about";
 import type { SettingsSection } from "../setting";
-import { accessibility, language } from "./looks";
-import { developer, privacy, screen } from "./sharing";
+import { keys } from "./keys";
+import { accessibility, language, noteLooks, notesWhen, online } from "./looks";
+import { inGames, panel, talking } from "./overlay";
+import { developer, kept, play, privacy, screen, shopFolder, start, version, whatsNew } from "./sharing";
+import { eachSound, typing, voiceChannels } from "./sounds";
+import { camera, microphone, processing, speakers } from "./voice";
+import { email, epic, gifts, newKeys, password, payments, phone, plan, recoveryKey, STORES, thisPc } from "./you";
 
 export interface SettingsPage {
     id: string;
@@ -37,8 +42,9 @@ export interface SettingsPage {
     icon: Component;
     /** What else people may type to find it. */
     words?: string;
-    /** Described settings; a page with controls of its own has a view instead. */
+    /** Everything on it that has a label. */
     sections?: SettingsSection[];
+    /** Its view, where rows and their controls are not all. */
     load?: () => Promise<{ default: Component }>;
     /** An add-on's, which is there already. */
     component?: Component;
@@ -56,7 +62,8 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 id: "account",
                 name: "My account",
                 icon: UserRound,
-                words: "name picture avatar e-mail password bio location pronouns",
+                words: "name picture avatar bio about you where you live location pronouns",
+                sections: [{ settings: [email, password] }],
                 load: () => import("../../account/AccountPage.vue"),
             },
             {
@@ -64,13 +71,15 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Devices",
                 icon: MonitorSmartphone,
                 words: "phone TV sessions sign out unlink this PC",
+                sections: [thisPc],
                 load: () => import("../../account/DevicesPage.vue"),
             },
             {
                 id: "libraries",
                 name: "Linked accounts",
                 icon: Link2,
-                words: "Steam Epic Games libraries import",
+                words: "libraries import",
+                sections: [{ settings: [...STORES.map(({ setting }) => setting), epic] }],
                 load: () => import("../../account/LibrariesPage.vue"),
             },
             {
@@ -86,6 +95,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Encryption",
                 icon: KeySquare,
                 words: "recovery key messages keys",
+                sections: [{ settings: [recoveryKey] }, phone, newKeys],
                 load: () => import("./EncryptionPage.vue"),
             },
             {
@@ -93,6 +103,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Membership",
                 icon: Sparkles,
                 words: "premium plus max plan",
+                sections: [{ settings: [plan, payments] }],
                 load: () => import("../../premium/MembershipPage.vue"),
             },
             {
@@ -100,6 +111,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Gifts",
                 icon: Gift,
                 words: "give redeem code",
+                sections: [gifts],
                 load: () => import("../../premium/GiftsPage.vue"),
             },
         ],
@@ -112,6 +124,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Appearance",
                 icon: Palette,
                 words: "theme colours dark accent",
+                sections: [online],
                 load: () => import("./AppearancePage.vue"),
                 group: "appearance",
             },
@@ -122,6 +135,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Notifications",
                 icon: Bell,
                 words: "toast popup message friend",
+                sections: [notesWhen, noteLooks],
                 load: () => import("./NotificationsPage.vue"),
                 group: "notifications",
                 defaults: { friendToasts: true, messageToasts: true },
@@ -131,20 +145,22 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Sounds",
                 icon: AudioLines,
                 words: "typing volume speech",
+                sections: [voiceChannels, eachSound, typing],
                 load: () => import("./SoundsPage.vue"),
             },
             {
                 id: "keys",
                 name: "Key bindings",
                 icon: Keyboard,
-                words: "shortcuts hotkeys push-to-talk mute",
-                load: () => import("./KeysPage.vue"),
+                words: "shortcuts hotkeys",
+                sections: keys,
             },
             {
                 id: "program",
                 name: "Start and updates",
                 icon: AppWindow,
                 words: "version what's new tray autostart data conversations forget",
+                sections: [start, { settings: [version, whatsNew] }, kept],
                 load: () => import("./ProgramPage.vue"),
             },
         ],
@@ -157,6 +173,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Games and activity",
                 icon: Gamepad2,
                 words: "add a game rate store shop folder history",
+                sections: [play, { settings: [shopFolder] }],
                 load: () => import("./ActivityPage.vue"),
             },
             {
@@ -164,6 +181,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Overlay",
                 icon: Layers,
                 words: "in-game panel who is talking",
+                sections: [inGames, talking, panel],
                 load: () => import("./OverlayPage.vue"),
             },
         ],
@@ -176,6 +194,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Voice",
                 icon: Mic,
                 words: "microphone noise speaker input output push-to-talk",
+                sections: [microphone, processing, speakers],
                 load: () => import("./VoicePage.vue"),
             },
             {
@@ -183,6 +202,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 name: "Camera",
                 icon: Camera,
                 words: "webcam video mirror",
+                sections: [camera],
                 load: () => import("./CameraPage.vue"),
                 group: "camera",
             },
@@ -201,11 +221,3 @@ export const allPages = computed(() => {
     });
     return [...PAGES, { title: "Add-ons", pages }];
 });
-
-/** The page being shown. It stays when the user comes back to the settings. */
-export const settingsPage = ref("account");
-
-export function openSettings(page: string) {
-    settingsPage.value = page;
-    go("settings");
-}

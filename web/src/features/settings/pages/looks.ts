@@ -2,10 +2,17 @@
 
 import { prefs } from "@/prefs";
 import { PREFS } from "@/prefs/record";
-import { settingsOf, type SettingsSection } from "../setting";
+import { programToggle, settingsOf, type SettingsSection } from "../setting";
 
 const access = settingsOf(PREFS.accessibility, () => prefs.accessibility);
 const words = settingsOf(PREFS.language, () => prefs.language);
+const colours = settingsOf({ online: PREFS.appearance.online }, () => prefs.appearance);
+const popup = settingsOf(PREFS.notifications.popup, () => prefs.notifications.popup);
+
+export const online: SettingsSection = {
+    title: "People",
+    settings: [colours.colour("online", "Online colour", "From the theme", { about: "The mark beside people who are here." })],
+};
 
 export const accessibility: SettingsSection[] = [
     {
@@ -132,3 +139,38 @@ export const language: SettingsSection[] = [
         ],
     },
 ];
+
+export const notesWhen: SettingsSection = {
+    title: "Tell me when",
+    settings: [
+        programToggle("friendToasts", "A friend starts a game"),
+        programToggle("messageToasts", "Somebody writes to me", { about: "Not while their chat is open in front of you." }),
+        popup.toggle("overGames", "Also over full-screen games", {
+            about: "A small card at the top. It never takes the keyboard from the game.",
+        }),
+    ],
+};
+
+export const noteLooks: SettingsSection = {
+    title: "How they look",
+    settings: [
+        { label: "See a real one", slot: "example", about: "It appears over everything, as it will." },
+        popup.choice("position", "Where", [
+            ["top-left", "Top left"],
+            ["top-right", "Top right"],
+        ]),
+        popup.slider("seconds", "Stays for", { unit: " s" }),
+        popup.choice("shape", "Corners", [
+            ["square", "Square"],
+            ["rounded", "Rounded"],
+            ["pill", "Round"],
+        ]),
+        popup.choice("animation", "Arrives", [
+            ["slide", "Slides in"],
+            ["fade", "Fades in"],
+            ["pop", "Pops up"],
+            ["none", "At once"],
+        ]),
+        popup.colour("accent", "Accent", "None", { about: "A line of your colour along the card." }),
+    ],
+};

@@ -3,7 +3,8 @@
 import { prefs } from "@/prefs";
 import { PREFS } from "@/prefs/record";
 import { SCREEN_CHOICES } from "@/features/share/names";
-import { programToggle, settingsOf, type SettingsSection } from "../setting";
+import { program } from "@/store";
+import { programToggle, settingsOf, type Setting, type SettingsSection } from "../setting";
 
 const privacySettings = settingsOf(PREFS.privacy, () => prefs.privacy);
 const screenSettings = settingsOf(PREFS.screen, () => prefs.screen);
@@ -46,7 +47,27 @@ export const start: SettingsSection = {
     ],
 };
 
+export const version: Setting = {
+    get label() {
+        return `Pexlo ${program.app?.version ?? ""}`;
+    },
+};
+export const whatsNew: Setting = { label: "What’s new", about: "What each version of Pexlo brought." };
+
+export const kept: SettingsSection = {
+    title: "Data on this PC",
+    settings: [
+        {
+            label: "Conversations",
+            slot: "forget",
+            about: "The end of your last chats is kept here, so that they open at once.",
+        },
+    ],
+};
+
+export const shopFolder: Setting = { label: "Games from the store" };
 export const play: SettingsSection = {
+    title: "Noticing games",
     settings: [
         programToggle("detectOtherGames", "Find games that no launcher installed", {
             about: "A program you have used for a few minutes is added when the files beside it are the ones games carry.",

@@ -1,0 +1,40 @@
+// The keys that do something from anywhere.
+
+import { computed } from "vue";
+import { GLOBAL_ACTIONS, keyBindings, setShortcut, WINDOW_SHORTCUTS, type GlobalAction } from "@/prefs/keys";
+import { keyErrors } from "../globalKeys";
+import type { Setting, SettingsSection } from "../setting";
+
+const globalKey = (action: GlobalAction, label: string, about: string): Setting => ({
+    label,
+    about,
+    control: { kind: "key", inWindow: false },
+    value: computed({ get: () => keyBindings[action], set: (name) => (keyBindings[action] = name) }),
+    problem: () => keyErrors[action],
+});
+
+export const keys: SettingsSection[] = [
+    {
+        title: "Anywhere",
+        about: "These work inside a game too. While Pexlo holds a key, the game does not get it.",
+        settings: [
+            globalKey("ptt", "Push-to-talk", "Your microphone is on while you hold it."),
+            {
+                label: "Goes on for a moment",
+                about: "After the key is let go, so that no last word is cut off.",
+                control: { kind: "slider", min: 0, max: 2000, step: 50, format: (ms) => `${ms} ms` },
+                value: computed({ get: () => keyBindings.release, set: (ms) => (keyBindings.release = ms) }),
+                idle: () => !keyBindings.ptt,
+            },
+            ...GLOBAL_ACTIONS.map(({ id, label, about }) => globalKey(id, label, about)),
+        ],
+    },
+    {
+        title: "In this window",
+        settings: WINDOW_SHORTCUTS.map(({ id, label }) => ({
+            label,
+            control: { kind: "key", inWindow: true },
+            value: computed({ get: () => keyBindings.window[id], set: (name) => setShortcut(id, name) }),
+        })),
+    },
+];
