@@ -6,7 +6,10 @@ import { startBrowser } from "../scripts/browser.mjs";
 
 export { barriers } from "../scripts/browser.mjs";
 
-/** Call it once a file; answers with a function that opens the page. What the page logs as an error fails the test. */
+/**
+ * Call it once a file; answers with a function that opens the page. What the page logs as an error, and what Vue warns of,
+ * fails the test: the page is built for development, or Vue would be silent.
+ */
 export function useBrowser() {
     let browser: Awaited<ReturnType<typeof startBrowser>>;
     const complaints: string[] = [];
@@ -20,7 +23,10 @@ export function useBrowser() {
     return async (address = "", size: [number, number] = [1280, 800]) => {
         const page = await browser.open(address, size);
         page.on("pageerror", (error) => complaints.push(`${address}: ${error.message}`));
-        page.on("console", (message) => message.type() === "error" && complaints.push(`${address}: ${message.text()}`));
+        page.on("console", (message) => {
+            if (message.type() === "error" || message.text().startsWith("[Vue warn]"))
+                complaints.push(`${address}: ${message.text()}`);
+        });
         return page;
     };
 }

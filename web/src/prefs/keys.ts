@@ -65,6 +65,12 @@ export function sanitiseKeys(value: unknown): KeyBindings {
 
 export const keyBindings = storedRecord("pexlo.keybinds", sanitiseKeys);
 
+/** A key does one thing: whatever had it before goes without. */
+export function setShortcut(shortcut: WindowShortcut, name: string) {
+    for (const { id } of WINDOW_SHORTCUTS) if (name && keyBindings.window[id] === name) keyBindings.window[id] = "";
+    keyBindings.window[shortcut] = name;
+}
+
 /** Runs the window's shortcuts until the returned function is called. */
 export function startShortcuts(run: (shortcut: WindowShortcut) => void) {
     const press = (event: KeyboardEvent) => {

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { followLanguage, localeOf } from "./dates";
-import { keyName, sanitiseKeys } from "./keys";
+import { keyBindings, keyName, sanitiseKeys, setShortcut } from "./keys";
 import { DEFAULT_PALETTE, sanitisePrefs } from "./record";
 import { luminance, mix, serversVariables, themeVariables, THEMES } from "./theme";
 
@@ -112,4 +112,12 @@ it("writes a chat's times by the chosen clock", () => {
     expect(time()).toMatch(/^12:05\sAM$/);
     language.clock = "24";
     expect(time()).toBe("00:05");
+});
+
+it("takes a key from the shortcut that had it", () => {
+    setShortcut("library", "Ctrl+K");
+    expect([keyBindings.window.library, keyBindings.window.search]).toEqual(["Ctrl+K", ""]);
+    setShortcut("library", "Ctrl+K");
+    setShortcut("friends", "");
+    expect(keyBindings.window).toMatchObject({ library: "Ctrl+K", friends: "", servers: "" });
 });

@@ -52,7 +52,10 @@ export async function changeSettings(change: SettingsChange) {
         if (number === settingsChanges) app.settings = kept; // an earlier answer does not know the later change
         return true;
     } catch (failure) {
-        app.settings = before;
+        // What was changed meanwhile stays.
+        const own = Object.keys(shown) as (keyof typeof shown)[];
+        const undone = own.filter((key) => app.settings[key] === shown[key]).map((key) => [key, before[key]]);
+        app.settings = { ...app.settings, ...Object.fromEntries(undone) };
         tellFailure(failure, "Could not save that.");
         return false;
     }

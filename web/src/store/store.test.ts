@@ -178,6 +178,18 @@ describe("signed in", () => {
         await saving[1];
     });
 
+    it("takes back only what could not be saved, and leaves a later change", async () => {
+        const answers: { keep: (kept: object) => void; refuse: (failure: string) => void }[] = [];
+        native.answers.settings_set = () => new Promise((keep, refuse) => answers.push({ keep, refuse }));
+        const before = store.settings.value!;
+        const saving = [store.changeSettings({ closeToTray: false }), store.changeSettings({ ratePrompts: false })];
+        answers[1]!.keep({ ...before, ratePrompts: false });
+        await saving[1];
+        answers[0]!.refuse("said:The disk is full.");
+        await saving[0];
+        expect(store.settings.value).toMatchObject({ closeToTray: before.closeToTray, ratePrompts: false });
+    });
+
     it("explains the import from Epic Games before the first one only", async () => {
         native.calls.length = 0;
         await store.importEpic();

@@ -18,6 +18,29 @@ it("types into the list of all places as soon as it is open", async () => {
     await page.getByRole("heading", { name: "Friends", level: 1 }).waitFor();
 });
 
+it("gives the whole window to a view, and takes it back", async () => {
+    const page = await open();
+    const view = page.getByRole("main");
+    await page.getByRole("heading", { name: "Library", level: 1 }).waitFor();
+    const before = (await view.boundingBox())!;
+    await page.keyboard.press("Control+\\");
+    await page.getByRole("navigation", { name: "Places" }).waitFor({ state: "hidden" });
+    expect(await view.boundingBox()).toMatchObject({ x: 0, width: 1280 });
+    await page.getByRole("button", { name: "Show the whole program again" }).click();
+    await page.getByRole("navigation", { name: "Places" }).waitFor();
+    expect(await view.boundingBox()).toEqual(before);
+});
+
+it("searches for nothing once the field is empty", async () => {
+    const page = await open();
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type("or");
+    await page.getByRole("heading", { name: "All games" }).waitFor();
+    await page.keyboard.press("Control+a");
+    await page.keyboard.press("Delete");
+    await page.getByText("Find a game").waitFor();
+});
+
 it("finds its place again on the way back", async () => {
     const page = await open();
     await openGame(page, "Thornwake");
