@@ -32,18 +32,24 @@ function chunkOf(id: string) {
 }
 
 // The shared styles stand in index.html itself, so that the first picture waits for nothing. Views ask for them once
-// more; the disabled link tells them that they are there.
+// more; the disabled link tells them that they are there. The fonts that every page begins with are asked for at once.
 function stylesInside(): Plugin {
     return {
         name: "styles-inside",
         transformIndexHtml: {
             order: "post",
-            handler: (html, { bundle }) =>
-                html.replace(/<link rel="stylesheet"([^>]*) href="\.\/(assets\/[^"]+)">/g, (_, rest, file) => {
+            handler: (html, { bundle }) => {
+                const fonts = Object.keys(bundle!).filter((file) => /-latin-wght-normal.*\.woff2$/.test(file));
+                const asked = fonts.map(
+                    (file) => `<link rel="preload" href="./${file}" as="font" type="font/woff2" crossorigin />`,
+                );
+                const early = html.replace("<script", [...asked, "<script"].join("\n    "));
+                return early.replace(/<link rel="stylesheet"([^>]*) href="\.\/(assets\/[^"]+)">/g, (_, rest, file) => {
                     const styles = bundle![file];
                     const text = styles?.type === "asset" ? String(styles.source).replaceAll("url(./", "url(./assets/") : "";
                     return `<style>${text}</style>\n    <link rel="stylesheet"${rest} href="./${file}" disabled>`;
-                }),
+                });
+            },
         },
     };
 }

@@ -57,6 +57,7 @@ export async function startBrowser() {
     await new Promise((resolve) => server.listen(0, "127.0.0.1", resolve));
     const browser = await chromium.launch({
         executablePath: execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
+        ignoreDefaultArgs: ["--hide-scrollbars"], // the program's windows have them
         args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
     });
 

@@ -1,4 +1,5 @@
-// Pictures of every view in every state, at two sizes, for people to look at, and what in them keeps others out:
+// Pictures of every view in every state, at two sizes and with larger text, for people to look at, and what in them
+// keeps others out:
 //     npm run pictures              all of them, into pictures/
 //     npm run pictures -- library   those whose name contains "library"
 //     npm run pictures -- library '{"accessibility":{"textSize":160}}'   with these preferences
@@ -17,8 +18,16 @@ const SIZES = [
 const TARGET = fileURLToPath(new URL("../pictures", import.meta.url));
 const FEATURES = new URL("../src/features/", import.meta.url);
 
+const LARGER = JSON.stringify({ accessibility: { textSize: 130 } });
+
 const isPrefs = (argument) => argument.startsWith("{");
-const prefs = process.argv.slice(2).find(isPrefs);
+const given = process.argv.slice(2).find(isPrefs);
+const passes = given
+    ? [["-prefs", given]]
+    : [
+          ["", undefined],
+          ["-larger", LARGER],
+      ];
 const wanted = process.argv.slice(2).filter((argument) => !isPrefs(argument));
 const listed = await Promise.all(
     (await readdir(FEATURES)).map((feature) =>
@@ -31,7 +40,8 @@ const listed = await Promise.all(
 const jobs = listed
     .flatMap(({ pictures }) => pictures)
     .filter(({ name }) => wanted.length === 0 || wanted.some((part) => name.includes(part)))
-    .flatMap((picture) => (picture.sizes ?? SIZES).map((size) => ({ ...picture, size })));
+    .flatMap((picture) => (picture.sizes ?? SIZES).map((size) => ({ ...picture, size })))
+    .flatMap((picture) => passes.map(([mark, prefs]) => ({ ...picture, mark, prefs })));
 
 await mkdir(TARGET, { recursive: true });
 const browser = await startBrowser();
@@ -43,8 +53,8 @@ process.exitCode = failed ? 1 : 0;
 
 async function takePictures() {
     for (let job = jobs.shift(); job; job = jobs.shift()) {
-        const file = `${job.name}-${job.size[0]}${prefs ? "-prefs" : ""}.png`;
-        const page = await browser.open(job.address, job.size, { prefs });
+        const file = `${job.name}-${job.size[0]}${job.mark}.png`;
+        const page = await browser.open(job.address, job.size, { prefs: job.prefs });
         const complaints = [];
         page.on("pageerror", (error) => complaints.push(error.message));
         page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));

@@ -7,7 +7,7 @@ export function deviceIcon(platform: string) {
     return /android|ios|phone/i.test(platform) ? Smartphone : Monitor;
 }
 
-const PLATFORMS: Record<string, string> = { WINDOWS: "Windows", ANDROID: "Android", IOS: "iOS" };
+const PLATFORMS: Record<string, string> = { WINDOWS: "PC", ANDROID: "Android", IOS: "iOS" };
 
 export function platformName(platform: string) {
     const key = platform.toUpperCase();

@@ -155,7 +155,7 @@ it.each([
     [{ priceCents: null }, "No price yet"],
     [{ priceCents: 0 }, "Free to play"],
     [{ priceCents: 2000 }, expect.stringMatching(/^\D*20\D*$/)],
-    [{ priceCents: 1799, discount: 40 }, expect.stringMatching(/17.99.* · −40%$/)],
+    [{ priceCents: 1799, discount: 40 }, expect.stringMatching(/17.99.* · −40 %$/)],
 ])("says what a wanted game costs: %j", (game, text) => {
     const wanted = { released: true, releaseDate: "2024-01-01", priceCents: 999, currency: "EUR", discount: 0, ...game };
     expect(priceText(wanted as WishlistGame)).toEqual(text);

@@ -77,7 +77,7 @@ export function priceText({ released, releaseDate, priceCents, currency, discoun
     if (priceCents === null) return "No price yet";
     if (priceCents === 0) return "Free to play";
     const price = money(priceCents, currency);
-    return discount ? `${price} · −${discount}%` : price;
+    return discount ? `${price} · −${discount} %` : price;
 }
 
 export function money(cents: number, currency: string | null) {
