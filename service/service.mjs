@@ -1,7 +1,7 @@
 // The Pexlo service, as much of it as the program talks to, on this machine and in this process.
 
 import { once } from "node:events";
-import { createServer } from "node:https";
+import { createSecureServer } from "node:http2";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
@@ -14,7 +14,7 @@ import { devices } from "./account/devices.mjs";
 import { encryption } from "./e2e/encryption.mjs";
 import { friends } from "./people/friends.mjs";
 import { games } from "./games/games.mjs";
-import { page, readBody, readJson, Refusal, refusalAnswer, refuse, Routes, send } from "./server/http.mjs";
+import { breakOff, page, readBody, readJson, Refusal, refusalAnswer, refuse, Routes, send } from "./server/http.mjs";
 import { library } from "./games/library.mjs";
 import { liven } from "./peer/life.mjs";
 import { links } from "./account/links.mjs";
@@ -77,11 +77,18 @@ export async function startService({ port = 0, data = null, fresh = false, livel
     const { key, cert, ca } = certificatesIn(keys);
     world.signingKeys = signingKeysIn(keys);
     const peer = new Peer(world);
-    const server = createServer({ key, cert, keepAliveTimeout: 65_000, requestTimeout: 0 }, (request, response) => {
+    // Files are sent whole, and what waits to be sent counts as the connection's memory, in megabytes.
+    const server = createSecureServer({ key, cert, allowHTTP1: true, maxSessionMemory: 1024 }, (request, response) => {
         answer({ world, peer, lively, request, response }).catch((fault) => {
             console.error(fault);
-            response.destroy();
+            breakOff(response);
         });
+    });
+    Object.assign(server, { keepAliveTimeout: 65_000, requestTimeout: 0 }); // of HTTP/1.1
+    const connections = new Set();
+    server.on("secureConnection", (connection) => {
+        connections.add(connection);
+        connection.on("close", () => connections.delete(connection));
     });
     server.listen(port, "127.0.0.1");
     await once(server, "listening");
@@ -98,7 +105,7 @@ export async function startService({ port = 0, data = null, fresh = false, livel
             rest();
             const closed = once(server, "close");
             server.close();
-            server.closeAllConnections();
+            for (const connection of connections) connection.destroy();
             await closed;
             world.save();
             if (!folder) rmSync(keys, { recursive: true, force: true });
@@ -140,7 +147,7 @@ async function answer({ world, peer, lively, request, response }) {
         if (seen) seen.refusal = refusal.message;
         result = refusalAnswer(refusal);
     }
-    if (!response.destroyed) send(response, result);
+    send(response, result);
     if (seen) seen.status = response.statusCode;
 }
 

@@ -1,7 +1,7 @@
 // The other side of every conversation: what the tests see and do, and what a person does with say.mjs.
 
 import { setTimeout as pause } from "node:timers/promises";
-import { Answer, anyone, isNamed, refuse } from "../server/http.mjs";
+import { Answer, anyone, breakOff, isNamed, refuse } from "../server/http.mjs";
 import { linkState } from "../account/links.mjs";
 import { approvePairing } from "../account/pairing.mjs";
 import { pushes } from "./pushes.mjs";
@@ -45,7 +45,7 @@ export class Peer {
 
     /**
      * Answers requests named `on` in place of the service: with `status`, `headers` and `body` (texts and bytes as they are, other values as JSON),
-     * after `delay` milliseconds, `times` times. `cut: true` closes the connection unanswered, `cut: 20` after 20 bytes of the body.
+     * after `delay` milliseconds, `times` times. `cut: true` breaks off unanswered, `cut: 20` after 20 bytes of the body.
      * `where` names values of the request's body: only those requests are meant. With `done`, the service does what was asked
      * before it answers so. `change` is a function that gets the service's own answer and gives the one that is sent.
      */
@@ -102,7 +102,8 @@ export class Peer {
 
     /** Notes a request; the service adds how it was answered. */
     saw({ request, device, query, headers, body }, path) {
-        const { authorization, ...others } = headers; // A token has no place in what people print.
+        const plain = Object.entries(headers).filter(([name]) => !name.startsWith(":")); // HTTP/2 has more of them
+        const { authorization, ...others } = Object.fromEntries(plain); // A token has no place in what people print.
         const seen = {
             method: request.method,
             path,
@@ -146,7 +147,7 @@ export class Peer {
             });
             await new Promise((written) => response.write(answer.body.subarray(0, script.cut), written));
         }
-        response.destroy();
+        breakOff(response);
         return answer;
     }
 }

@@ -1,5 +1,7 @@
 // Requests in, answers out: which function answers which path, who is asking, and how failures are told.
 
+import { constants } from "node:http2";
+
 /**
  * An answer other than 200 with JSON. A topic returns one, or a plain value that is sent as JSON;
  * nothing at all is 204.
@@ -105,6 +107,7 @@ export function readJson(body) {
 }
 
 export function send(response, answer) {
+    if (response.destroyed || response.stream?.closed) return; // somebody has left, or was left
     if (!(answer instanceof Answer)) {
         answer =
             answer === undefined ? new Answer(204) : new Answer(200, { type: "application/json", body: JSON.stringify(answer) });
@@ -114,6 +117,12 @@ export function send(response, answer) {
     if (body) Object.assign(headers, { "content-type": answer.type, "content-length": body.length });
     response.writeHead(answer.status, headers);
     response.end(body);
+}
+
+/** Leaves a request without its answer, or without the rest of it. Others on the same connection go on. */
+export function breakOff(response) {
+    if (response.stream) response.stream.close(constants.NGHTTP2_INTERNAL_ERROR);
+    else response.destroy();
 }
 
 export const refusalAnswer = (refusal) =>

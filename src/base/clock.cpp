@@ -1,5 +1,7 @@
 #include "base/clock.h"
 
+#include <ctime>
+
 namespace pexlo {
 
 bool Clock::wait(Milliseconds time)
@@ -51,14 +53,16 @@ std::int64_t SystemClock::unix_millis() const
 
 Milliseconds SystemClock::uptime() const
 {
-    return std::chrono::floor<Milliseconds>(std::chrono::steady_clock::now().time_since_epoch());
+    timespec now;
+    clock_gettime(CLOCK_BOOTTIME, &now);
+    return std::chrono::floor<Milliseconds>(Seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec));
 }
 
 void SystemClock::sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline, const Bell& bell)
 {
     auto sleeper = sleepers_.emplace(sleepers_.end());
     sleeper->bell = &bell;
-    sleeper->alarm.wait_until(lock, std::chrono::steady_clock::time_point(deadline));
+    sleeper->alarm.wait_for(lock, deadline - uptime());
     sleepers_.erase(sleeper);
 }
 

@@ -30,7 +30,7 @@ public:
 
     virtual std::int64_t unix_millis() const = 0;
     std::int64_t unix_seconds() const { return unix_millis() / 1000; }
-    // Time since some fixed moment: never jumps when the PC's clock is set.
+    // Time since some fixed moment, the PC's sleep included: never jumps when the PC's clock is set.
     virtual Milliseconds uptime() const = 0;
 
     // True when the time has passed, false when the program is stopping.
@@ -43,7 +43,8 @@ public:
     bool stopping() const { return stopping_; }
 
 protected:
-    // Sleeps until something may have changed, at most until `deadline` of uptime().
+    // Sleeps until something may have changed, at most until `deadline` of uptime(). Late by as much as was
+    // left of it when the PC went to sleep meanwhile.
     virtual void sleep(std::unique_lock<std::mutex>& lock, Milliseconds deadline, const Bell& bell) = 0;
 
     // At least those that wait for this bell; all without one. Called with the lock held.

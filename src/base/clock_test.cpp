@@ -4,9 +4,27 @@
 #include <latch>
 #include <thread>
 
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <gtest/gtest.h>
 
 #include "base/jobs.h"
+
+namespace {
+
+std::atomic<time_t> slept = 0; // by the PC, in seconds
+
+}
+
+// In place of the system's: a test lets the PC sleep for hours.
+extern "C" int clock_gettime(clockid_t clock, timespec* now) noexcept
+{
+    auto result = static_cast<int>(syscall(SYS_clock_gettime, clock, now));
+    if (clock == CLOCK_BOOTTIME)
+        now->tv_sec += slept;
+    return result;
+}
 
 namespace pexlo {
 
@@ -24,6 +42,15 @@ TEST(Clock, TheSystemsClockWakesWhoeverIsMeant)
         EXPECT_EQ(clock.wait(Minutes(1), back), Clock::Woke::Bell);
     }
     clock.stop();
+}
+
+TEST(Clock, GoesOnWhileThePcSleeps)
+{
+    SystemClock clock;
+    auto evening = clock.uptime();
+    slept = 8 * 3600;
+    EXPECT_GE(clock.uptime() - evening, Hours(8));
+    EXPECT_TRUE(clock.wait(Milliseconds(1))); // not eight hours late
 }
 
 TEST(Clock, WaitsEndByTimeBellOrStop)
