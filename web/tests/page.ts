@@ -31,6 +31,33 @@ export function useBrowser() {
     };
 }
 
+/** Texts that a small window with larger letters squeezes to a few letters a line, or cuts to as many. */
+export async function squeezed(page: Page) {
+    await page.setViewportSize({ width: 900, height: 600 });
+    await page.evaluate(() => {
+        const prefs = JSON.parse(localStorage.getItem("pexlo.prefs") ?? "{}");
+        localStorage.setItem("pexlo.prefs", JSON.stringify({ ...prefs, accessibility: { textSize: 120 } }));
+        dispatchEvent(new StorageEvent("storage", { key: "pexlo.prefs" }));
+    });
+    await page.waitForFunction(() => Number.parseFloat(document.documentElement.style.fontSize) > 110);
+    return page.evaluate(async () => {
+        await new Promise(requestAnimationFrame);
+        const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+        const found: string[] = [];
+        while (texts.nextNode()) {
+            const text = texts.currentNode.textContent!.trim();
+            const around = texts.currentNode.parentElement!;
+            const range = document.createRange();
+            range.selectNodeContents(texts.currentNode);
+            const lines = new Set([...range.getClientRects()].map(({ top }) => Math.round(top))).size;
+            const letter = Number.parseFloat(getComputedStyle(around).fontSize) / 2;
+            const cut = around.scrollWidth > around.clientWidth && getComputedStyle(around).textOverflow === "ellipsis";
+            if ((lines > 2 && text.length / lines < 6) || (cut && lines > 0 && around.clientWidth < 6 * letter)) found.push(text);
+        }
+        return found;
+    });
+}
+
 /** All but the endless ones: what is still fading in has too little contrast. */
 export const animationsEnded = (page: Page) =>
     page.waitForFunction(() =>

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { animationsEnded, barriers, useBrowser } from "../../../tests/page";
+import { animationsEnded, barriers, squeezed, useBrowser } from "../../../tests/page";
 
 const open = useBrowser();
 
@@ -43,12 +43,13 @@ const VIEWS: [name: string, address: string, show: (page: Page) => Promise<unkno
     ["a locked vault beside a sign-in", "?window=vault-fill&locked=1", (page) => page.getByLabel("Master password").waitFor()],
 ];
 
-it.each(VIEWS)("%s shuts nobody out", async (_name, address, show) => {
+it.each(VIEWS)("%s shuts nobody out, and finds room for larger text", async (_name, address, show) => {
     const page = await open(address);
     await page.locator("#app main, #app .toast").first().waitFor();
     await show(page);
     await animationsEnded(page);
     expect(await barriers(page)).toEqual([]);
+    if (!address.includes("window=")) expect(await squeezed(page)).toEqual([]); // those keep their size
 });
 
 it("is a place of its own for the keyboard: arrange the sidebar, go back and forth", async () => {

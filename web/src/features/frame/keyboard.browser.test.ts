@@ -33,11 +33,10 @@ it("gives the whole window to a view, and takes it back", async () => {
 
 it("searches for nothing once the field is empty", async () => {
     const page = await open();
-    await page.keyboard.press("Control+k");
-    await page.keyboard.type("or");
+    const field = page.getByRole("searchbox", { name: "Search games and places" });
+    await field.fill("or");
     await page.getByRole("heading", { name: "All games" }).waitFor();
-    await page.keyboard.press("Control+a");
-    await page.keyboard.press("Delete");
+    await field.fill("");
     await page.getByText("Find a game").waitFor();
 });
 

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { barriers, useBrowser } from "../../../tests/page";
+import { barriers, squeezed, useBrowser } from "../../../tests/page";
 
 const open = useBrowser();
 
@@ -10,7 +10,7 @@ async function openPage(page: Page, name: string) {
     await page.getByRole("heading", { name, level: 1 }).waitFor();
 }
 
-it("shuts nobody out of any page", async () => {
+it("shuts nobody out of any page, and finds room for larger text", async () => {
     const page = await open();
     await openPage(page, "My account");
     const pages = await page.getByRole("navigation", { name: "Settings" }).getByRole("button").allTextContents();
@@ -20,7 +20,11 @@ it("shuts nobody out of any page", async () => {
         await page.waitForFunction(() => !document.querySelector(".settings .skeleton"));
         expect([name, await barriers(page)]).toEqual([name, []]);
     }
-}, 90_000);
+    for (const name of pages.map((text) => text.trim())) {
+        await openPage(page, name);
+        expect([name, await squeezed(page)]).toEqual([name, []]);
+    }
+}, 120_000);
 
 it("takes a key by pressing it, and keeps it", async () => {
     const page = await open();
