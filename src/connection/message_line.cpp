@@ -123,6 +123,8 @@ Milliseconds MessageLine::fetch_inbox()
     link_poll_announced(core_);
     purge_old_sealed_file_records(core_);
     core_.emit_changed("messages:changed");
+    // What came before these cursors is told to nobody.
+    core_.emit_changed("messages:missed");
     return Milliseconds(0);
 }
 
@@ -137,10 +139,12 @@ Milliseconds MessageLine::poll()
                                                  .time_out = longest_poll + beyond_poll});
     if (!news)
         return pause_.after(news.error());
-    pause_.answered();
+    bool is_back = pause_.answered();
     cursors_ = {news->cursor, std::max(cursors_->signals, news->signalCursor)};
     bool empty = news->items.empty() && news->signals.empty();
     take_messages(std::move(news->items));
+    if (is_back)
+        core_.emit_changed("messages:missed");
     news->typing.resize(std::min(news->typing.size(), most_typing));
     if (!news->typing.empty())
         core_.emit("messages:typing", news->typing);

@@ -56,6 +56,26 @@ TEST_F(MessageLineTest, AnAnswerThatNeverReadsIsPassedOver)
     EXPECT_EQ(next_poll(), "after=11&sig=21&wait=15");
 }
 
+// Before the inbox was read, and while the service was away, an open chat may have lacked something.
+TEST_F(MessageLineTest, OpenChatsHearWhenToReadAgain)
+{
+    auto hints = [&] {
+        clock->await_sleepers(1);
+        return told("messages:missed").size();
+    };
+    news(R"("cursor":10)");
+    begin();
+    EXPECT_EQ(hints(), 1);
+    service->answer("GET /app/messages/poll", "", 503);
+    pass(Milliseconds(4500));
+    EXPECT_EQ(hints(), 0);
+    news(R"("cursor":10)");
+    for (auto expected : {1, 0}) {
+        pass(Seconds(15));
+        EXPECT_EQ(hints(), expected);
+    }
+}
+
 TEST_F(MessageLineTest, TheNextAccountBeginsWithItsOwnInbox)
 {
     begin();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <random>
+#include <utility>
 
 namespace pexlo {
 
@@ -16,8 +17,15 @@ Milliseconds pause_after_nothing(Milliseconds held)
     return held < Seconds(2) ? jittered(Seconds(3)) : Milliseconds(0);
 }
 
+bool PollPause::answered()
+{
+    failures_ = unreadable_ = 0;
+    return std::exchange(failed_, false);
+}
+
 Milliseconds PollPause::after(const Error& error)
 {
+    failed_ = true;
     unreadable_ = error.status() == 502 ? unreadable_ + 1 : 0;
     if (error.kind() == Error::Kind::Offline) {
         failures_ = std::min(failures_ + 1, 5);

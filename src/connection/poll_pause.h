@@ -20,11 +20,13 @@ Milliseconds pause_after_nothing(Milliseconds held);
 class PollPause {
 public:
     Milliseconds after(const Error& error);
-    void answered() { failures_ = unreadable_ = 0; }
+    // Whether it is the first good answer after a failure.
+    bool answered();
     // Time after time the answer made no sense: asking from the same place again would never end.
     bool is_stuck() const { return unreadable_ >= 5; }
 
 private:
+    bool failed_ = false;
     int failures_ = 0, unreadable_ = 0;
 };
 

@@ -41,6 +41,7 @@ export interface Events {
     "link:state": LinkHostStatus;
     "message-toast:update": null;
     "messages:changed": null;
+    "messages:missed": null;
     "messages:new": ChatMessage[];
     "messages:typing": string[];
     "module:progress": { id: string; received: number; total: number };

@@ -104,6 +104,21 @@ describe("a conversation", () => {
         expect(chat.rows.value.map(({ body }) => body)).toEqual(["open now", "late"]);
     });
 
+    it("catches up with what nobody announced, and keeps earlier messages unless some between are missing", async () => {
+        const chat = await open(message(3, "c"), message(4, "d"));
+        const finds = async (...found: number[]) => {
+            native.answers.messages_with = () => conversation(...found.map((seq) => message(seq, "")));
+            native.emit("messages:missed");
+            await settle();
+            return chat.ids();
+        };
+        chat.more.value = true;
+        native.answers.messages_with = () => conversation(message(1, "a"), message(2, "b"));
+        await chat.loadOlder();
+        expect(await finds(3, 4, 5)).toEqual(["m1", "m2", "m3", "m4", "m5"]);
+        expect(await finds(8, 9)).toEqual(["m8", "m9"]);
+    });
+
     it("marks as read only what somebody saw", async () => {
         const chat = await open(message(1, "a"));
         await settle(150);

@@ -39,7 +39,8 @@ export function useConversation(username: string, reader: Reader) {
     let typingTold = -Infinity;
     const timers = { read: 0, typing: 0, keep: 0 };
 
-    async function load() {
+    /** Takes the service's word for everything that it tells. */
+    async function load({ keepEarlier = false } = {}) {
         const number = ++loads;
         const roundBefore = keepingRound();
         cameDuringLoad = [];
@@ -50,18 +51,23 @@ export function useConversation(username: string, reader: Reader) {
             round = roundBefore;
             person.value = answer.with;
             canMessage.value = answer.canMessage;
-            more.value = answer.more;
+            const [first] = answer.items;
+            const goesOn = keepEarlier && !!first && rows.value.some(({ id }) => id === first.id);
+            const earlier = goesOn ? rows.value.filter(({ seq }) => seq > 0 && seq < first.seq) : [];
+            if (!earlier.length) more.value = answer.more;
             problem.value = null;
             // What is shown already is no local copy's twin, however alike.
             const shown = new Set(rows.value.map(({ id }) => id));
             const all = new Map([...cameDuringLoad, ...answer.items].map((message) => [message.id, message]));
             const known = [...all.values()].filter(({ id }) => shown.has(id));
-            rows.value = merged([...known, ...rows.value.filter((row) => row.local)], [...all.values()]);
+            rows.value = merged([...earlier, ...known, ...rows.value.filter((row) => row.local)], [...all.values()]);
             unread = true;
             if (number === 1 || reader.looks()) markRead();
         } catch (failure) {
             if (number !== loads) return;
-            problem.value = errorText(failure);
+            const gone = failure === "rejected:404";
+            if (gone) canMessage.value = false;
+            problem.value = gone ? "Nobody on Pexlo has this name any more." : errorText(failure);
             if (failure === "unpaired") forget();
         }
         loading.value = false;
@@ -180,8 +186,8 @@ export function useConversation(username: string, reader: Reader) {
         clearTimeout(timers.typing);
         timers.typing = window.setTimeout(() => (typing.value = false), 6000);
     });
-    // The line to the service is back.
-    listenWhileShown("messages:changed", () => problem.value && !loading.value && void load());
+    // Whoever reads further up stays there.
+    listenWhileShown("messages:missed", () => load({ keepEarlier: true }));
     // A chat's window may not ask who is signed in, but hears "unpaired" like any other.
     listenWhileShown("app:changed", async () => {
         const answer = await invoke("friends_activity").catch(String);
