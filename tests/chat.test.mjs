@@ -32,7 +32,8 @@ before(async () => {
     laySamplePc(at("pc"));
     const ffmpeg = (...args) => execFileSync("ffmpeg", ["-loglevel", "error", "-f", "lavfi", "-i", ...args]);
     const h264 = ["-c:v", "libx264", "-preset", "ultrafast", "-pix_fmt", "yuv420p", "-g", "10", "-movflags", "+faststart"];
-    ffmpeg("testsrc=320x200", "-frames:v", "1", at("map.png"));
+    ffmpeg("testsrc=1280x800", "-frames:v", "1", at("map.png"));
+    ffmpeg("color=black:9000x9000", "-frames:v", "1", "-pix_fmt", "monob", at("huge.png"));
     ffmpeg("testsrc=320x200:rate=10", "-t", "2", ...h264, at("clip.mp4"));
     // Ten minutes, filled up to 60 MB.
     ffmpeg(
@@ -115,13 +116,23 @@ test("a picture, a video and a file arrive as they were", async () => {
         await miras.page.waitForSelector(`[aria-busy=false] ${named(`Remove ${name}`)}`);
     }
     await write(miras, "Three things");
-    await koras.page.waitForFunction(() => document.querySelector(".file-tile img")?.naturalWidth === 320);
+    await koras.page.waitForFunction(() => document.querySelector(".file-tile img")?.naturalWidth === 640);
+    await koras.click(named("Show map.png"));
+    await koras.page.waitForFunction(() => document.querySelector("dialog img")?.naturalWidth === 1280);
+    await koras.page.keyboard.press("Escape");
 
     await koras.click("text=clip.mp4");
     await koras.page.waitForFunction(() => document.querySelector("dialog video")?.currentTime > 0);
     await koras.page.keyboard.press("Escape");
     await koras.seeAfter(() => koras.click(named("Save notes.txt")), "Saved to Downloads as notes.txt");
     execFileSync("cmp", [at("notes.txt"), at("kora", "Downloads", "notes.txt")]);
+});
+
+test("a small file that would become a huge picture stays a file with a name", async () => {
+    const data = readFileSync(at("huge.png"));
+    const file = await mira.main.invoke("chat_upload_bytes", { data: data.toString("base64") });
+    await mira.main.invoke("message_send", { to: "kora", body: "", reference: "huge", files: [file.id] });
+    await koras.page.waitForSelector(named(`Save ${file.name}`));
 });
 
 test("an odd name stays a name, and a spoilt file is not saved", async () => {
@@ -157,7 +168,7 @@ test("the Servers page writes in a channel, sends a file there and answers a req
     await kora.main.see(`Ahoy ${words}`);
     await mira.main.click(named("Send files"));
     await choose(mira, "Choose files", at("map.png"));
-    await kora.main.page.waitForFunction(() => document.querySelector(".community-file img")?.naturalWidth === 320);
+    await kora.main.page.waitForFunction(() => document.querySelector(".community-file img")?.naturalWidth === 1280);
 
     await mira.main.click("text=Wants to write to you");
     await mira.main.see("You can write to people who follow you back.");

@@ -2,8 +2,10 @@
 
 import { serviceOrigin, type ChatFile, type ChatMessage, type PeerSafety } from "@/bridge";
 import { emit, type DemoAnswers } from "@/bridge/demo";
+import { heroOf } from "@/bridge/demo/art";
+import { GAMES } from "@/bridge/demo/games";
 import { STRANGER } from "@/bridge/demo/people";
-import { ago, cardOf, cover, demoState, games, people } from "@/bridge/demo/world";
+import { ago, cardOf, demoState, games, people } from "@/bridge/demo/world";
 
 const file = (name: string, type: string, size: number, expired = false): ChatFile => ({
     id: name,
@@ -75,6 +77,16 @@ function safetyOf(username: string): PeerSafety {
     return { state: "ok", verified: trusted.get(username) ?? false, safetyNumber: number, newSafetyNumber: "" };
 }
 
+/** A picture as people send them, made of pixels. */
+async function photograph(drawing: string) {
+    const picture = Object.assign(new Image(), { src: drawing });
+    await picture.decode();
+    const canvas = document.createElement("canvas");
+    [canvas.width, canvas.height] = [picture.naturalWidth, picture.naturalHeight];
+    canvas.getContext("2d")!.drawImage(picture, 0, 0);
+    return canvas.toDataURL("image/jpeg");
+}
+
 export const answers: DemoAnswers = {
     messages_with({ username, before }) {
         const { displayName, avatarUrl } = personOf(username);
@@ -104,7 +116,7 @@ export const answers: DemoAnswers = {
     chat_open_person: () => null,
     chat_pick_files: () => [{ token: "notes.txt", name: "notes.txt", size: 1800 }],
     chat_upload: ({ token }) => file(token, "text/plain", 1800),
-    chat_file_preview: () => cover(games[0]!.slug)!,
+    chat_file_preview: () => photograph(heroOf(GAMES[0]!)),
     chat_file_text: () => "Left at the old oak.\nNever follow the fox.",
     chat_file_save: ({ name }) => name,
     gif_search: () => ({ available: false, items: [] }),

@@ -22,18 +22,39 @@ const find = (file: ChatFile) => VIEWERS.find(({ shows, most }) => !file.expired
 /** How the file can be shown here; null when it can only be saved. */
 export const viewerFor = (file: ChatFile) => find(file)?.name ?? null;
 
+/** A text, or a picture or a video as an address. */
+export const contentOf = (file: ChatFile) => invoke(find(file)!.command, { id: file.id });
+
 const MOST_PICTURES = 24;
 const pictures = new Map<string, Promise<string>>();
 
-/** A text, or a picture or a video as an address. A picture's tile and its viewer share one download. */
-export function contentOf(file: ChatFile) {
-    const { name, command } = find(file)!;
-    const content = pictures.get(file.id) ?? invoke(command, { id: file.id });
-    if (name !== "picture") return content;
-    pictures.set(file.id, content);
-    content.catch(() => pictures.delete(file.id));
+/** As much of a picture as its tile shows. */
+export function smallPictureOf(file: ChatFile) {
+    const picture = pictures.get(file.id) ?? contentOf(file).then(small);
+    pictures.set(file.id, picture);
+    picture.catch(() => pictures.delete(file.id));
     if (pictures.size > MOST_PICTURES) pictures.delete(pictures.keys().next().value!);
-    return content;
+    return picture;
+}
+
+let drawn: Promise<unknown> = Promise.resolve();
+
+function small(picture: string) {
+    // What moves goes on moving.
+    if (picture.startsWith("data:image/gif") && picture.length < 4 * MIB) return picture;
+    // One after the other: for a moment each takes four bytes a pixel.
+    const next = drawn.then(() => shrink(picture));
+    drawn = next.catch(() => {});
+    return next;
+}
+
+function shrink(picture: string) {
+    const worker = new Worker(new URL("./shrink.worker.ts", import.meta.url));
+    return new Promise<string>((resolve, reject) => {
+        worker.onmessage = ({ data }) => (data ? resolve(data) : reject("rejected:415"));
+        worker.onerror = reject;
+        worker.postMessage(picture);
+    }).finally(() => worker.terminate());
 }
 
 export function useSaving(file: () => ChatFile) {
