@@ -29,6 +29,24 @@ it("stays at the end, and leaves in peace who reads further up, also while older
     expect(Math.abs((await top.boundingBox())!.y - before)).toBeLessThan(20);
     await page.getByRole("button", { name: "1 new message" }).click();
     await expect.poll(() => fromEnd(page), { timeout: 20_000 }).toBeLessThan(2);
+    await page.keyboard.type("seen");
+    expect(await page.getByRole("textbox").inputValue()).toBe("seen");
+});
+
+it("opens a picture from edge to edge, and tells above the composer what was saved", async () => {
+    const page = await chat("u=mika");
+    await page.getByRole("button", { name: "Show fox.png" }).click();
+    const picture = page.getByRole("img", { name: "fox.png" });
+    await expect.poll(async () => (await picture.boundingBox())?.width).toBe(400);
+    expect(await barriers(page)).toEqual([]);
+    await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
+
+    const told = page.waitForFunction(() => {
+        const [notice, composer] = [".notice", ".composer"].map((one) => document.querySelector(one)?.getBoundingClientRect());
+        return notice && notice.bottom <= composer!.top;
+    });
+    await page.getByRole("button", { name: "Save route.txt" }).click();
+    await told;
 });
 
 it("is written in by keyboard: a reply, an emote's name, an emoji", async () => {
