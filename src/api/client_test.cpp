@@ -243,6 +243,8 @@ TEST_F(ApiTest, explains_refusals_that_the_service_leaves_unexplained)
               "said:Exceeded limit: files can be up to 100 MB.");
     service->answer("POST /app/community/files", message("Too big."), 413);
     EXPECT_EQ(text_of(api_community_file_upload(api, "a", {}, "")), "said:Too big.");
+    service->answer("POST /app/messages/files", "", 413);
+    EXPECT_EQ(text_of(api_message_file_upload(api, "")), "said:That file is larger than your plan allows.");
 
     auto staff = [&](bool needs_role, HttpAnswer given) {
         answer("GET /admin/users", std::move(given));

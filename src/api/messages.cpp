@@ -22,12 +22,15 @@ Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& mess
 Result<ChatFile> api_message_file_upload(ApiClient& api, std::string sealed)
 {
     static constexpr int explained[] = {400};
-    return api.fetch<ChatFile>({.method = "POST",
-                                .path = "/app/messages/files",
-                                .query = {{"name", "sealed.bin"}, {"sealed", "true"}},
-                                .body = RequestBody::bytes(std::move(sealed)),
-                                .time_out = Seconds(300),
-                                .explained = explained});
+    auto file = api.fetch<ChatFile>({.method = "POST",
+                                     .path = "/app/messages/files",
+                                     .query = {{"name", "sealed.bin"}, {"sealed", "true"}},
+                                     .body = RequestBody::bytes(std::move(sealed)),
+                                     .time_out = Seconds(300),
+                                     .explained = explained});
+    if (!file && file.error() == rejected(413).error())
+        return said("That file is larger than your plan allows.");
+    return file;
 }
 
 Result<ChatMessage> api_call_record(ApiClient& api, const std::string& to, const std::string& outcome,
