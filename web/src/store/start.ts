@@ -30,7 +30,7 @@ function listenToProgram() {
     listen("update:changed", readProgram);
     listen("library:changed", readLocal);
     listen("friends:changed", readFriends);
-    listen("messages:changed", readChats);
+    listen("messages:changed", readChatsSoon);
     listen("e2e:changed", readKeys);
     listen("link:asked", askAboutPhone);
     listen("modules:changed", readModules);
@@ -42,6 +42,16 @@ function listenToProgram() {
         () => friends.problem,
         (problem, before) => before && !problem && paired.value && serviceIsBack(),
     );
+}
+
+let chatsDue = 0;
+
+// An open chat tells the service at once that a message was read: one look at the inbox serves both.
+function readChatsSoon() {
+    chatsDue ||= window.setTimeout(() => {
+        chatsDue = 0;
+        if (paired.value) void readChats();
+    }, 500);
 }
 
 async function signedIn() {

@@ -118,6 +118,16 @@ describe("signed in", () => {
         expect(store.place.value.open).toEqual({ slug: "hill", key: null, title: "The Hill" });
     });
 
+    it("looks into the inbox once when a message comes and is read at once", async () => {
+        native.calls.length = 0;
+        for (let i = 0; i < 2; i++) {
+            native.emit("messages:changed");
+            await vi.advanceTimersByTimeAsync(250);
+        }
+        await vi.advanceTimersByTimeAsync(1000);
+        expect(native.calls).toEqual([["message_inbox"]]);
+    });
+
     it("shows a rating at once and takes back what the service refuses", async () => {
         native.answers.rate_game = () => {
             throw "offline";
