@@ -265,6 +265,11 @@ test("files go to those they were sent to, whole or in part", async () => {
     assert.equal((await kora.get("A/app/messages/with/mira")).items.at(-1).files[0].expired, true);
 });
 
+test("a lone per cent sign in an address stands for itself in its preview", async () => {
+    const address = encodeURIComponent("https://a.example/100%");
+    assert.equal((await signedIn("mira").get(`A/app/link-previews?url=${address}`)).title, "100%");
+});
+
 test("people who live here read and write sealed messages, and a phone's request is signed with the account's keys", async () => {
     const mira = signedIn("mira");
     const { userId } = await mira.get("A/app/e2e/me");

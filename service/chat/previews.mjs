@@ -17,12 +17,21 @@ export const previews = {
     "GET A/app/gifs": () => ({ available: false, items: [] }),
 };
 
+// A lone "%" stands for itself.
+function readable(path) {
+    try {
+        return decodeURIComponent(path);
+    } catch {
+        return path;
+    }
+}
+
 function preview({ world, query }) {
     const address = query.get("url") ?? refuse(400, "Which address?");
     const url = URL.canParse(address) ? new URL(address) : refuse(400, "This is no address.");
     const known = url.origin === world.origin || /(^|\.)(example\.(com|net|org)|example)$/.test(url.hostname);
     if (!known) return undefined;
-    const words = decodeURIComponent(url.pathname)
+    const words = readable(url.pathname)
         .split("/")
         .at(-1)
         .replace(/\.\w+$/, "")

@@ -16,6 +16,8 @@ namespace {
 
 QStringList filters_of(const std::vector<FileKind>& kinds)
 {
+    if (kinds.empty())
+        return {"All files (*)"};
     QStringList filters;
     for (const auto& kind : kinds) {
         QStringList patterns;

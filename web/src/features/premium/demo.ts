@@ -12,7 +12,7 @@ export const answers: DemoAnswers = {
                 plan: "PLUS",
                 name: "Pexlo+",
                 price: "€2.99 a month",
-                points: ["Files up to 50 MB", "Your own colours for your page", "A mark beside your name"],
+                points: ["Files up to 70 MB", "Your own colours for your page", "A mark beside your name"],
             },
             {
                 plan: "MAX",
