@@ -86,8 +86,13 @@ Result<> Account::sign_in(Secret token)
     std::scoped_lock lock(entering_);
     if (number != sign_ins_)
         return offline();
-    if (another)
+    if (another) {
         core_.sign_out();
+        if (core_.store->kv_get(owner_key))
+            return said(
+                "What the last account left on this PC could not be deleted, so nobody else can sign in. "
+                "Check the disk and try again.");
+    }
     token_.set(Secret(to_json(KeptToken{core_.api->origin(), token.copy()})));
     core_.run([this] { keep_token(); });
     core_.api->set_token(std::move(token));

@@ -179,6 +179,21 @@ TEST_F(AccountTest, AnotherAccountGetsNothingOfTheHistory)
     EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), kept("new").reveal());
 }
 
+TEST_F(AccountTest, NobodySignsInWhereAnothersHistoryCannotBeDeleted)
+{
+    leave_history();
+    auto owner = core->store->kv_get("account");
+    core->signed_out.listen([&] { EXPECT_TRUE(core->store->kv_set("account", *owner)); });
+    auto other = read_json(profile);
+    other["username"] = "kim";
+    service->answer("GET /profile", write_json(other));
+    auto signed_in = core->connection->account->sign_in(Secret::copy_of("new"));
+    EXPECT_EQ(signed_in.error().kind(), Error::Kind::Said);
+    EXPECT_FALSE(core->api->has_token());
+    core->store->kv_delete("account").value();
+    EXPECT_TRUE(core->connection->account->sign_in(Secret::copy_of("new")));
+}
+
 // The service took the token back while two requests were on their way. By the time the second one is
 // refused, somebody else has signed in.
 TEST_F(AccountTest, LeavesWithItsTokenAndNothingDisturbsTheNext)

@@ -124,7 +124,10 @@ void Pairing::sign_in(Secret token, Offer& offer)
 {
     auto& connection = *core_.connection;
     if (auto signed_in = connection.account->sign_in(std::move(token)); !signed_in) {
-        if (signed_in.error().kind() != Error::Kind::Offline) // The service took the token back.
+        const auto& failure = signed_in.error();
+        if (failure.kind() == Error::Kind::Said)
+            core_.emit("pairing:expired", failure.text());
+        else if (failure.kind() != Error::Kind::Offline) // The service took the token back.
             core_.emit_changed("pairing:expired");
         return;
     }

@@ -47,6 +47,21 @@ Result<Database> Database::open(const Path& path)
     return database;
 }
 
+Result<> Database::begin_anew()
+{
+    Path path = sqlite3_db_filename(database_.get(), "main");
+    database_.reset();
+    std::error_code kept, ignored;
+    std::filesystem::remove(path, kept);
+    if (!kept)
+        for (const auto* side_file : {"-wal", "-shm"})
+            std::filesystem::remove(Path(path) += side_file, ignored);
+    *this = TRY(open(path));
+    if (kept)
+        return word(kept.message());
+    return {};
+}
+
 Result<Statement> Database::prepare(std::string_view sql)
 {
     sqlite3_stmt* statement = nullptr;

@@ -107,6 +107,9 @@ class Database {
 public:
     // Makes the file and its folder when they are missing. Only the user may read it.
     static Result<Database> open(const Path& path);
+    // Deletes the file and makes an empty one in its place, which a full disk has room for. Where the old one
+    // cannot be deleted, it stays in use.
+    Result<> begin_anew();
 
     Result<Statement> prepare(std::string_view sql);
     // Several statements that take no values.

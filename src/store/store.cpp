@@ -1,5 +1,6 @@
 #include "store/store.h"
 
+#include "base/log.h"
 #include "core/core.h"
 
 namespace pexlo {
@@ -64,14 +65,32 @@ constexpr AddedColumn added_columns[] = {
 
 Result<> bring_up_to_date(Database& database)
 {
-    TRY(database.run_script(schema));
-    for (const auto& column : added_columns) {
-        auto there = TRY(database.value<std::int64_t>(
-            "SELECT COUNT(*) FROM pragma_table_info('games') WHERE name = ?1", column.name));
-        if (there == 0)
-            TRY(database.run("ALTER TABLE games ADD COLUMN " + std::string(column.name) + " " +
-                             std::string(column.definition)));
-    }
+    return database.transaction([&]() -> Result<> {
+        TRY(database.run_script(schema));
+        for (const auto& column : added_columns) {
+            auto there = TRY(database.value<std::int64_t>(
+                "SELECT COUNT(*) FROM pragma_table_info('games') WHERE name = ?1", column.name));
+            if (there == 0)
+                TRY(database.run("ALTER TABLE games ADD COLUMN " + std::string(column.name) + " " +
+                                 std::string(column.definition)));
+        }
+        return {};
+    });
+}
+
+using Entry = std::pair<std::string, std::string>;
+
+Entry read_entry(Row& row)
+{
+    Entry entry;
+    row.into(entry.first, entry.second);
+    return entry;
+}
+
+Result<> keep(Database& database, std::string_view key, std::string_view value)
+{
+    TRY(database.run("INSERT INTO kv (k, v) VALUES (?1, ?2) ON CONFLICT(k) DO UPDATE SET v = excluded.v", key,
+                     value));
     return {};
 }
 
@@ -91,21 +110,15 @@ std::optional<std::string> Store::kv_get(std::string_view key)
 
 Result<> Store::kv_set(std::string_view key, std::string_view value)
 {
-    TRY(database_.lock()->run(
-        "INSERT INTO kv (k, v) VALUES (?1, ?2) ON CONFLICT(k) DO UPDATE SET v = excluded.v", key, value));
-    return {};
+    return keep(*database_.lock(), key, value);
 }
 
 std::vector<std::pair<std::string, std::string>> Store::kv_prefix(std::string_view prefix)
 {
-    auto read = [](Row& row) {
-        std::pair<std::string, std::string> entry;
-        row.into(entry.first, entry.second);
-        return entry;
-    };
     return database_.lock()
-        ->all("SELECT k, v FROM kv WHERE substr(k, 1, length(?1)) = ?1 AND typeof(v) = 'text'", read, prefix)
-        .value_or(std::vector<std::pair<std::string, std::string>>());
+        ->all("SELECT k, v FROM kv WHERE substr(k, 1, length(?1)) = ?1 AND typeof(v) = 'text'", read_entry,
+              prefix)
+        .value_or(std::vector<Entry>());
 }
 
 Result<> Store::kv_delete_prefix(std::string_view prefix)
@@ -123,13 +136,26 @@ Result<> Store::kv_delete(std::string_view key)
 Result<> Store::wipe_account_data()
 {
     auto database = database_.lock();
-    // What browsers had set before a screen was shared still has to be restored.
-    TRY(database->transaction([&]() -> Result<> {
+    auto wiped = database->transaction([&]() -> Result<> {
         return database->run_script("DELETE FROM open_sessions; DELETE FROM sessions; DELETE FROM games;"
                                     "DELETE FROM kv WHERE k NOT IN ('settings', 'browser_accel')");
-    }));
+    });
     // Until then the old pages lie in the file, and in the log beside it.
-    return database->run_script("PRAGMA wal_checkpoint(TRUNCATE)");
+    if (wiped)
+        wiped = database->run_script("PRAGMA wal_checkpoint(TRUNCATE)");
+    if (wiped)
+        return {};
+
+    // On a full disk nothing can be deleted from a database, but the whole file can.
+    log_warning("The history is begun anew, for it could not be emptied: {}", wiped.error().message());
+    // What browsers had set before a screen was shared still has to be restored.
+    auto kept = database->all("SELECT k, v FROM kv WHERE k IN ('settings', 'browser_accel')", read_entry)
+                    .value_or(std::vector<Entry>());
+    TRY(database->begin_anew());
+    TRY(bring_up_to_date(*database));
+    for (const auto& [key, value] : kept)
+        TRY(keep(*database, key, value));
+    return {};
 }
 
 Result<> make_store(Core& core)

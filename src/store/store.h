@@ -99,7 +99,8 @@ public:
     Result<> set_prompt_state(std::string_view key, std::string_view state);
     Result<bool> set_show_playing(std::string_view key, bool on); // false: no such game
     Result<> set_earlier_minutes(std::string_view key, std::int64_t minutes);
-    Result<> set_lookup(std::string_view key, const std::optional<GameCard>& card, std::int64_t now);
+    // What the service says of the game now. True when that is news.
+    Result<bool> set_lookup(std::string_view key, const std::optional<GameCard>& card, std::int64_t now);
     // By key, for games without a picture.
     Result<> set_art_urls(const std::vector<std::pair<std::string, std::string>>& urls);
     // What the user just told the service about a game, in the cards that are kept of it.

@@ -270,13 +270,18 @@ Result<> Store::set_earlier_minutes(std::string_view key, std::int64_t minutes)
     return {};
 }
 
-Result<> Store::set_lookup(std::string_view key, const std::optional<GameCard>& card, std::int64_t now)
+Result<bool> Store::set_lookup(std::string_view key, const std::optional<GameCard>& card, std::int64_t now)
 {
     auto slug = card ? std::optional(card->slug) : std::nullopt;
     auto text = card ? std::optional(to_json(*card)) : std::nullopt;
-    TRY(database_.lock()->run("UPDATE games SET slug = ?2, card = ?3, looked_at = ?4 WHERE key = ?1", key,
-                              slug, text, now));
-    return {};
+    auto database = database_.lock();
+    return database->transaction([&]() -> Result<bool> {
+        auto news = TRY(database->value<bool>(
+            "SELECT looked_at IS NULL OR card IS NOT ?2 FROM games WHERE key = ?1", key, text));
+        TRY(database->run("UPDATE games SET slug = ?2, card = ?3, looked_at = ?4 WHERE key = ?1", key, slug,
+                          text, now));
+        return news.value_or(false);
+    });
 }
 
 Result<> Store::set_art_urls(const std::vector<std::pair<std::string, std::string>>& urls)
@@ -292,17 +297,28 @@ Result<> Store::set_art_urls(const std::vector<std::pair<std::string, std::strin
 Result<> Store::patch_cards_for_slug(std::string_view slug, std::optional<std::int32_t> rating,
                                      std::optional<LibraryStatus> status)
 {
-    for (auto& game : TRY(games_by_slug(slug))) {
-        if (!game.card)
-            continue;
-        if (rating)
-            game.card->yourRating = rating;
-        if (status)
-            game.card->status = status;
-        TRY(database_.lock()->run("UPDATE games SET card = ?2 WHERE key = ?1", game.key,
-                                  to_json(*game.card)));
-    }
-    return {};
+    auto read = [](Row& row) {
+        std::pair<std::string, std::string> card;
+        row.into(card.first, card.second);
+        return card;
+    };
+    // A lookup may bring new cards at any moment.
+    auto database = database_.lock();
+    return database->transaction([&]() -> Result<> {
+        auto cards = TRY(
+            database->all("SELECT key, card FROM games WHERE slug = ?1 AND card IS NOT NULL", read, slug));
+        for (const auto& [key, text] : cards) {
+            auto card = from_json<GameCard>(text);
+            if (!card)
+                continue;
+            if (rating)
+                card->yourRating = rating;
+            if (status)
+                card->status = status;
+            TRY(database->run("UPDATE games SET card = ?2 WHERE key = ?1", key, to_json(*card)));
+        }
+        return {};
+    });
 }
 
 }

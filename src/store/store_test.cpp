@@ -1,6 +1,9 @@
 #include "store/store.h"
 
+#include <csignal>
+
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include "base/files.h"
@@ -14,6 +17,22 @@ using testing::IsEmpty;
 using testing::Pair;
 
 constexpr std::int64_t now = 1'800'000'000;
+
+// No file of this process grows beyond what an empty database needs.
+class FullDisk {
+public:
+    FullDisk()
+    {
+        signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &before_);
+        rlimit full = {.rlim_cur = 150'000, .rlim_max = before_.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+    }
+    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+private:
+    rlimit before_;
+};
 
 class StoreTest : public testing::Test {
 protected:
@@ -228,6 +247,29 @@ TEST_F(StoreTest, SigningOutLeavesTheSettings)
     EXPECT_THAT(store->kv_prefix(""), ElementsAre(Pair("settings", "{}")));
     EXPECT_THAT(store->recent_games(10).value(), IsEmpty());
     EXPECT_EQ(store->pending_session_count(), 0);
+}
+
+// To delete from a database takes more room than its file has.
+TEST_F(StoreTest, AFullDiskKeepsNobodysHistory)
+{
+    std::string long_name(5000, 'x');
+    for (int i = 0; i < 100; ++i)
+        ASSERT_TRUE(store->record_session(played(game(std::to_string(i), long_name), now, 60)));
+    ASSERT_TRUE(store->kv_set("settings", "{}"));
+    ASSERT_TRUE(store->kv_set("account", "somebody"));
+    {
+        FullDisk disk;
+        ASSERT_FALSE(store->kv_set("profile", std::string(500'000, 'x')));
+        ASSERT_TRUE(store->wipe_account_data());
+    }
+    EXPECT_THAT(store->kv_prefix(""), ElementsAre(Pair("settings", "{}")));
+    EXPECT_THAT(store->recent_games(10).value(), IsEmpty());
+    EXPECT_EQ(store->pending_session_count(), 0);
+    EXPECT_FALSE(read_file(path)->contains(long_name));
+
+    ASSERT_TRUE(store->record_session(played(game("1", "One"), now, 60)));
+    store = nullptr;
+    EXPECT_EQ(Store::open(path).value()->pending_session_count(), 1);
 }
 
 }

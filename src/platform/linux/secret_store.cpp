@@ -339,6 +339,11 @@ Result<> SecretFile::remove(const std::string& name)
     auto all = entries();
     if (all.erase(name) == 0)
         return {};
+    if (replace_file(file_, to_json(all)))
+        return {};
+    // A full disk has no room for a second file. This one goes first then, even if the rest is lost with it.
+    std::error_code failed;
+    std::filesystem::remove(file_, failed);
     return replace_file(file_, to_json(all));
 }
 

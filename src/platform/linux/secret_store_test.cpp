@@ -122,6 +122,19 @@ TEST(SecretStore, WithoutAKeyringAFileKeepsSecretsEncrypted)
     EXPECT_EQ(read_text(*store, "identity"), "new");
 }
 
+// As on a full disk, nothing can be written beside the file.
+TEST(SecretStore, ARemovedSecretGoesAlsoWhereNothingCanBeWritten)
+{
+    Variable address("DBUS_SESSION_BUS_ADDRESS"), runtime("XDG_RUNTIME_DIR");
+    TemporaryFolder folder;
+    auto store = linux_secret_store(folder.path());
+    for (const auto* name : {"device-token", "identity"})
+        ASSERT_TRUE(store->write(name, Secret("secret")));
+    std::filesystem::create_directory(folder / "secrets.json.tmp");
+    EXPECT_FALSE(store->remove("device-token"));
+    EXPECT_EQ(read_text(*store, "device-token"), "(none)");
+}
+
 TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
 {
     TemporaryFolder folder;

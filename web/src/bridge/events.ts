@@ -51,7 +51,8 @@ export interface Events {
     "overlay:open": null;
     "overlay:settings": OverlaySettings;
     "overlay:voice": VoiceShown | null;
-    "pairing:expired": null;
+    /** With what went wrong, where that is known. */
+    "pairing:expired": string | null;
     "setup:progress": SetupProgress;
     "share:ended": null;
     "shop:finished": { app: string; error: string | null };

@@ -3,6 +3,7 @@
 import { onScopeDispose, ref, shallowRef } from "vue";
 import { invoke, listen, type PairingCode } from "@/bridge";
 import { useCountdown } from "@/kit/countdown";
+import { tellFailure } from "@/store";
 
 export type PairingState = "opening" | "waiting" | "expired" | "failed";
 
@@ -32,7 +33,8 @@ export function usePairing() {
     }
 
     // The service may give a code up before its time, such as when it was started anew.
-    const stop = listen("pairing:expired", () => {
+    const stop = listen("pairing:expired", (problem) => {
+        if (problem) tellFailure(problem);
         if (state.value !== "waiting") return;
         countdown.stop();
         state.value = "expired";
