@@ -22,10 +22,15 @@ class Processes {
 public:
     virtual ~Processes() = default;
 
-    virtual std::vector<ProcessEntry> list() = 0;
+    virtual std::vector<ProcessEntry> list() = 0; // this user's
     // The whole path of a process's program.
     virtual std::optional<PcPath> image_path(ProcessId process) = 0;
     virtual std::optional<ProcessId> parent(ProcessId process) = 0;
+    // The program that `start` was asked for, of all that came of it: it may have turned into another one, or
+    // started one and ended.
+    virtual std::optional<PcPath> started_as(ProcessId process) = 0;
+    // Whether the windows of a process lie inside those of another one.
+    virtual bool shows(ProcessId host, ProcessId process) = 0;
     virtual ProcessId own() const = 0;
     // Whether a program is one of the system's own, which nobody would pick as a game.
     virtual bool is_system_program(std::string_view path) const = 0;
@@ -36,7 +41,6 @@ public:
                            std::string_view folder = {}) = 0;
     virtual void ask_to_end(ProcessId process) = 0; // it may first save what it has, or stay
     virtual void end(ProcessId process) = 0;        // at once, without asking it
-    virtual void set_priority(ProcessId process, bool above_normal) = 0;
 };
 
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/processes.h"
 #include "store/store.h"
 
 namespace pexlo {
@@ -10,7 +9,6 @@ namespace pexlo {
 namespace {
 
 constexpr std::string_view accel_key = "browser_accel";
-constexpr std::string_view page_process = "qtwebengineprocess";
 
 // Between two looks at browsers that may have been closed meanwhile.
 constexpr int passes_between_restores = 20;
@@ -26,20 +24,6 @@ std::vector<BrowserMarker> load_browser_accel(Core& core)
 void save_browser_accel(Core& core, const std::vector<BrowserMarker>& markers)
 {
     (void)core.store->kv_set(accel_key, markers.empty() ? "" : to_json(markers));
-}
-
-void set_process_tree_priority(Processes& processes, bool above_normal)
-{
-    auto pages = processes.list();
-    std::erase_if(pages, [](const ProcessEntry& process) { return process.name != page_process; });
-    // Grows by the page processes below each of its own.
-    std::vector<ProcessId> tree = {processes.own()};
-    for (std::size_t i = 0; i < tree.size(); ++i) {
-        processes.set_priority(tree[i], above_normal);
-        for (const auto& page : pages)
-            if (processes.parent(page.pid) == tree[i] && std::ranges::find(tree, page.pid) == tree.end())
-                tree.push_back(page.pid);
-    }
 }
 
 void ShareWatcher::share_began()
@@ -67,14 +51,8 @@ void ShareWatcher::run()
 
 bool ShareWatcher::pass()
 {
-    bool sharing = sharing_;
-    bool just_ended = std::exchange(was_sharing_, sharing) && !sharing;
-    // Pages start processes of their own while a share runs.
-    if (sharing || just_ended)
-        set_process_tree_priority(*core_.system.processes, sharing);
-    if (sharing)
-        return true;
-
+    if (sharing_)
+        return false;
     std::scoped_lock lock(changing_browsers);
     auto markers = load_browser_accel(core_);
     bool now = restore_now_.exchange(false);

@@ -1,5 +1,4 @@
-// Looks after what a shared screen changes beside itself: while it lasts, the program's pages draw with more
-// priority than others; afterwards every browser that was changed to be captured gets its own setting back.
+// Once nothing is shared, every browser that was changed to be captured gets its own setting back.
 #pragma once
 
 #include <atomic>
@@ -14,9 +13,6 @@ namespace pexlo {
 // Which browsers still wait for their own setting.
 std::vector<BrowserMarker> load_browser_accel(Core& core);
 void save_browser_accel(Core& core, const std::vector<BrowserMarker>& markers);
-
-// Of this program and of the processes that draw its pages.
-void set_process_tree_priority(Processes& processes, bool above_normal);
 
 class ShareWatcher {
 public:
@@ -46,7 +42,6 @@ private:
     Core& core_;
     Bell news_;
     std::atomic<bool> sharing_ = false, restore_now_ = false;
-    bool was_sharing_ = false;
     int quiet_passes_ = 0;
 };
 

@@ -13,7 +13,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::Pair;
 
 class ShareWatcherTest : public testing::Test {
 protected:
@@ -82,20 +81,6 @@ TEST_F(ShareWatcherTest, ClosingTheMainWindowRestoresBrowsersThoughNothingWasSha
     shell.open({.label = "main"}).value()->destroy();
     clock->await_sleepers(1);
     EXPECT_THAT(done, ElementsAre("restart edge", "restart opera"));
-}
-
-TEST_F(ShareWatcherTest, OnlyTheProgramAndItsPagesAreRaised)
-{
-    system.processes->add(10, "Z:\\x\\QtWebEngineProcess", 1);
-    system.processes->add(11, "Z:\\x\\QtWebEngineProcess", 10);
-    system.processes->add(12, "Z:\\x\\game.exe", 1);
-    system.processes->add(13, "Z:\\x\\QtWebEngineProcess", 12);
-    core.share->watcher.share_began();
-    clock->await_sleepers(1);
-    EXPECT_THAT(system.processes->raised, ElementsAre(Pair(1, true), Pair(10, true), Pair(11, true)));
-    core.share->watcher.share_ended();
-    clock->await_sleepers(1);
-    EXPECT_THAT(system.processes->raised, ElementsAre(Pair(1, false), Pair(10, false), Pair(11, false)));
 }
 
 }

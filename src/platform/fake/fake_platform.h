@@ -104,6 +104,16 @@ public:
         auto found = parents.find(process);
         return found == parents.end() ? std::nullopt : std::optional(found->second);
     }
+    std::optional<PcPath> started_as(ProcessId process) override
+    {
+        auto found = started_from.find(process);
+        return found == started_from.end() ? std::nullopt : std::optional(found->second);
+    }
+    bool shows(ProcessId host, ProcessId process) override
+    {
+        auto found = hosts.find(process);
+        return found != hosts.end() && found->second == host;
+    }
     ProcessId own() const override { return 1; }
     bool is_system_program(std::string_view path) const override
     {
@@ -124,7 +134,6 @@ public:
         ended.push_back(process);
         std::erase_if(running, [&](const ProcessEntry& entry) { return entry.pid == process; });
     }
-    void set_priority(ProcessId process, bool above_normal) override { raised[process] = above_normal; }
 
     // Adds a running program under its path.
     void add(ProcessId process, PcPath path, ProcessId parent = 0)
@@ -136,10 +145,10 @@ public:
 
     std::vector<ProcessEntry> running;
     std::map<ProcessId, PcPath> paths;
-    std::map<ProcessId, ProcessId> parents;
+    std::map<ProcessId, ProcessId> parents, hosts;
+    std::map<ProcessId, PcPath> started_from;
     std::vector<std::string> started; // command lines
     std::vector<ProcessId> asked_to_end, ended;
-    std::map<ProcessId, bool> raised;
 };
 
 class FakeDesktop final : public Desktop {

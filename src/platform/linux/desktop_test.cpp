@@ -42,6 +42,34 @@ TEST_F(DesktopTest, KnowsWhoseWindowIsInFrontAndAsksItToClose)
     EXPECT_EQ(desktop->foreground_process(), std::nullopt);
 }
 
+TEST_F(DesktopTest, AWindowThatTheWindowManagerDoesNotKnowMayBeInFront)
+{
+    auto* manager = xcb_connect(nullptr, nullptr);
+    auto show_with_keyboard = [&](xcb_connection_t* owner) {
+        auto window = xcb_generate_id(owner);
+        std::uint32_t unmanaged = 1;
+        xcb_create_window(owner, XCB_COPY_FROM_PARENT, window, root, 0, 0, 9, 8, 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_OVERRIDE_REDIRECT,
+                          &unmanaged);
+        xcb_map_window(owner, window);
+        std::free(xcb_request_check(owner, xcb_set_input_focus_checked(owner, XCB_INPUT_FOCUS_POINTER_ROOT,
+                                                                       window, XCB_CURRENT_TIME)));
+        return window;
+    };
+    auto desktop = linux_desktop();
+    set(root, "_NET_ACTIVE_WINDOW", XCB_ATOM_WINDOW, XCB_NONE);
+    show_with_keyboard(x);
+    finish();
+    EXPECT_EQ(desktop->foreground_process(), own);
+
+    // It takes the keyboard itself where no window shall have it.
+    set(root, "_NET_SUPPORTING_WM_CHECK", XCB_ATOM_WINDOW, xcb_generate_id(manager));
+    finish();
+    show_with_keyboard(manager);
+    EXPECT_EQ(desktop->foreground_process(), std::nullopt);
+    xcb_disconnect(manager);
+}
+
 // Started from a console, or after the X server went away: there are no windows, and the program goes on.
 TEST(Desktop, WithoutAnXServerHasNoWindows)
 {

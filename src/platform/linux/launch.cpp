@@ -62,15 +62,18 @@ Result<> launch(const Path& program, const std::vector<std::string>& arguments, 
     std::vector<std::string> line, environment;
     for (char** variable = environ; *variable; ++variable)
         environment.emplace_back(*variable);
+    auto set = [&](std::string_view name, const Path& value) {
+        auto start = std::string(name) + '=';
+        std::erase_if(environment, [&](const auto& variable) { return variable.starts_with(start); });
+        environment.push_back(start + value.string());
+    };
+    set(started_variable, program);
     bool needs_wine = is_windows_program(program);
     if (needs_wine) {
         line.emplace_back("wine");
         std::error_code error;
-        if (std::filesystem::exists(pc / "system.reg", error)) {
-            std::erase_if(environment,
-                          [](const auto& variable) { return variable.starts_with("WINEPREFIX="); });
-            environment.push_back("WINEPREFIX=" + pc.string());
-        }
+        if (std::filesystem::exists(pc / "system.reg", error))
+            set("WINEPREFIX", pc);
     }
     line.push_back(program.string());
     line.insert(line.end(), arguments.begin(), arguments.end());

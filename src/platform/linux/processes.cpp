@@ -5,12 +5,12 @@
 #include <charconv>
 #include <climits>
 #include <csignal>
+#include <ranges>
 #include <unordered_map>
 
 #include <dirent.h>
 #include <fcntl.h>
 #include <fmt/format.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -18,20 +18,26 @@
 #include "base/text.h"
 #include "platform/drives.h"
 #include "platform/linux/launch.h"
+#include "platform/linux/mounts.h"
 #include "platform/linux/services.h"
 
 namespace pexlo {
 
 namespace {
 
-// Programs that run Windows programs: the command line names the one that is meant.
+// Programs that run others: the command line names the one that is meant.
 constexpr std::string_view wine_loaders[] = {"wine", "wine64", "wine-preloader", "wine64-preloader"};
+constexpr std::string_view interpreters[] = {"sh",     "bash", "dash", "zsh", "ksh",
+                                             "python", "perl", "ruby", "lua"};
 
 constexpr std::string_view system_folders[] = {
     "z:\\usr\\bin\\",   "z:\\usr\\sbin\\",  "z:\\usr\\lib\\",     "z:\\usr\\lib32\\",
     "z:\\usr\\lib64\\", "z:\\usr\\share\\", "z:\\usr\\libexec\\", "z:\\bin\\",
     "z:\\sbin\\",       "z:\\lib\\",        "z:\\lib64\\",
 };
+
+// What sandboxes bring along in place of those.
+constexpr std::string_view runtimes[] = {"\\flatpak\\runtime\\", "\\steamlinuxruntime"};
 
 // The list is asked for every few seconds, and looking at a process costs as much as listing ten. So only new
 // ones and those that could be games are looked at each time, and these too only while they are not too many.
@@ -41,12 +47,17 @@ constexpr std::uint64_t passes_between_looks = 8; // at the others
 
 // What /proc says that a process runs.
 struct Running {
-    std::string program; // a Unix path; under Wine as it was asked for, "C:\Games\foo.exe" or just "foo.exe"
+    std::string program; // a Unix path; as it was asked for under Wine, "C:\Games\foo.exe", and for scripts
     bool under_wine = false;
     std::string started_in; // for a program without a folder, which may change its own later
 };
 
-enum class Look { Running, Ended, NotOurs };
+enum class Look {
+    Running,
+    Closed, // ours, but it lets nobody see its program
+    Ended,
+    AnotherUsers,
+};
 
 std::string proc(ProcessId process, std::string_view file)
 {
@@ -65,10 +76,22 @@ std::string link_target(const std::string& path)
     return size < 0 ? std::string() : std::string(target.data(), static_cast<std::size_t>(size));
 }
 
-std::string first_argument(ProcessId process)
+std::vector<std::string> command_line(ProcessId process)
 {
     auto line = read_file(proc(process, "cmdline"), 4u << 20).value_or("");
-    return line.substr(0, line.find('\0'));
+    std::vector<std::string> arguments;
+    for (auto argument : split(line, '\0'))
+        arguments.emplace_back(argument);
+    return arguments; // the last one is empty
+}
+
+std::optional<std::string> variable(ProcessId process, std::string_view name)
+{
+    auto environment = read_file(proc(process, "environ"), 4u << 20).value_or("");
+    for (auto entry : split(environment, '\0'))
+        if (entry.starts_with(name) && entry.substr(name.size()).starts_with('='))
+            return std::string(entry.substr(name.size() + 1));
+    return std::nullopt;
 }
 
 bool names_drive(std::string_view path)
@@ -76,8 +99,33 @@ bool names_drive(std::string_view path)
     return path.size() > 2 && path[1] == ':' && (path[2] == '\\' || path[2] == '/');
 }
 
+// "python3.11" is python.
+bool is_interpreter(std::string_view program)
+{
+    auto name = last_part(program);
+    name = name.substr(0, name.find_last_not_of("0123456789.") + 1);
+    return std::ranges::find(interpreters, name) != std::end(interpreters);
+}
+
+// Empty for an interpreter that waits for commands, or got them instead of a file.
+std::string script_in(const std::vector<std::string>& line)
+{
+    for (const auto& argument : line | std::views::drop(1)) {
+        if (!argument.starts_with('-'))
+            return argument;
+        if (!argument.starts_with("--") && (argument.ends_with('c') || argument.ends_with('m')))
+            break;
+    }
+    return "";
+}
+
 Look look_at(ProcessId process, Running& running)
 {
+    struct stat folder;
+    if (stat(proc(process, "").c_str(), &folder) != 0)
+        return Look::Ended;
+    if (folder.st_uid != geteuid())
+        return Look::AnotherUsers;
     errno = 0;
     running = {link_target(proc(process, "exe"))};
     if (running.program.empty()) {
@@ -85,33 +133,40 @@ Look look_at(ProcessId process, Running& running)
         // kernel.
         if (errno != EACCES && errno != EPERM)
             return Look::Ended;
-        running.program = first_argument(process);
-        return running.program.empty() ? Look::Ended : Look::NotOurs;
+        running.program = command_line(process).front();
+        return running.program.empty() ? Look::Ended : Look::Closed;
     }
     if (running.program.ends_with(" (deleted)")) // replaced by an update while it runs
         running.program.resize(running.program.size() - 10);
-    if (std::ranges::find(wine_loaders, last_part(running.program)) != std::end(wine_loaders))
-        if (auto asked = first_argument(process); !asked.empty()) {
+    running.under_wine =
+        std::ranges::find(wine_loaders, last_part(running.program)) != std::end(wine_loaders);
+    if (running.under_wine || is_interpreter(running.program)) {
+        auto line = command_line(process);
+        if (auto asked = running.under_wine ? line.front() : script_in(line); !asked.empty()) {
             running.program = std::move(asked);
-            running.under_wine = true;
             if (!names_drive(running.program) && !running.program.starts_with('/'))
                 running.started_in = link_target(proc(process, "cwd"));
         }
+    }
     return Look::Running;
 }
 
 // The Wine prefix in which a process runs: Proton gives every game one of its own.
 std::optional<Path> prefix_of(ProcessId process)
 {
-    auto environment = read_file(proc(process, "environ"), 4u << 20).value_or("");
-    std::optional<Path> home;
-    for (auto variable : split(environment, '\0')) {
-        if (variable.starts_with("WINEPREFIX=/"))
-            return variable.substr(11);
-        if (variable.starts_with("HOME=/"))
-            home = Path(variable.substr(5)) / ".wine";
-    }
-    return home;
+    auto prefix = variable(process, "WINEPREFIX"), home = variable(process, "HOME");
+    if (!prefix && home)
+        prefix = *home + "/.wine";
+    return prefix && prefix->starts_with('/') ? std::optional(path_out_here(process, *prefix)) : std::nullopt;
+}
+
+// An AppImage shows its content in a folder whose name is another one each time: all in there is that file.
+std::string file_around(ProcessId process, const std::string& program)
+{
+    if (!program.contains("/.mount_"))
+        return program;
+    auto content = variable(process, "APPDIR"), file = variable(process, "APPIMAGE");
+    return content && file && program.starts_with(*content + '/') ? *file : program;
 }
 
 class LinuxProcesses final : public Processes {
@@ -150,7 +205,7 @@ public:
                 one.inode = entry->d_ino;
             }
             one.pass = pass;
-            if (one.look != Look::Ended)
+            if (one.look == Look::Running || one.look == Look::Closed)
                 entries.push_back({one.name, process});
             others += one.look == Look::Running && !one.is_common;
         }
@@ -166,22 +221,12 @@ public:
         // Some programs never were a file.
         if (look_at(process, running) != Look::Running || running.program.starts_with("/memfd:"))
             return std::nullopt;
-        if (!running.under_wine || running.program.starts_with('/'))
-            return drives_->to_windows(running.program);
+        if (running.program.starts_with('/'))
+            return drives_->to_windows(path_out_here(process, file_around(process, running.program)));
         // A drive may be another one in the game's own prefix, and a folder a link: all that names one
         // program comes out as one path.
-        auto prefix = prefix_of(process);
-        std::error_code error;
-        auto drives =
-            !prefix || std::filesystem::equivalent(*prefix, pc_, error) ? drives_ : linux_drives(*prefix);
-        auto asked = running.program;
-        if (!names_drive(asked)) {
-            auto folder = drives->to_windows(first_folder(process).value_or(running.started_in));
-            if (!folder)
-                return std::nullopt;
-            asked = join(*folder, asked);
-        }
-        auto native = drives->to_native(asked);
+        auto native = names_drive(running.program) ? file_on_drive(process, running.program)
+                                                   : file_from_folder(process, running);
         return native ? drives_->to_windows(*native) : std::nullopt;
     }
 
@@ -197,6 +242,32 @@ public:
         return parent;
     }
 
+    std::optional<PcPath> started_as(ProcessId process) override
+    {
+        auto program = variable(process, started_variable);
+        return program ? drives_->to_windows(*program) : std::nullopt;
+    }
+
+    bool shows(ProcessId host, ProcessId process) override
+    {
+        Running around, inside;
+        if (look_at(host, around) != Look::Running)
+            return false;
+        auto name = to_lower(last_part(around.program));
+        // Wine's desktop in a window, which all programs of its prefix share.
+        if (around.under_wine && name == "explorer.exe") {
+            auto line = command_line(host);
+            return std::ranges::any_of(line, [](auto& word) { return word.starts_with("/desktop"); }) &&
+                   look_at(process, inside) == Look::Running && inside.under_wine &&
+                   prefix_of(host) == prefix_of(process);
+        }
+        // A window manager in a window, for the game that it starts.
+        auto above = name.starts_with("gamescope") ? parent(process) : std::nullopt;
+        while (above.value_or(0) > 1 && above != host)
+            above = parent(*above);
+        return above == host;
+    }
+
     ProcessId own() const override { return static_cast<ProcessId>(getpid()); }
 
     bool is_system_program(std::string_view path) const override
@@ -204,6 +275,7 @@ public:
         auto place = normalize_dir(path);
         // Every Wine prefix brings a Windows of its own, also the one that Proton gives to a game.
         return place.contains(":\\windows\\") || place.contains("\\drive_c\\windows\\") ||
+               std::ranges::any_of(runtimes, [&](auto runtime) { return place.contains(runtime); }) ||
                std::ranges::any_of(system_folders, [&](auto folder) { return place.starts_with(folder); });
     }
 
@@ -220,19 +292,6 @@ public:
 
     void ask_to_end(ProcessId process) override { send(SIGTERM, process); }
     void end(ProcessId process) override { send(SIGKILL, process); }
-
-    void set_priority(ProcessId process, bool above_normal) override
-    {
-        // Each thread has a priority of its own.
-        std::error_code error;
-        for (std::filesystem::directory_iterator thread(proc(process, "task"), error), end;
-             !error && thread != end; thread.increment(error)) {
-            auto name = thread->path().filename().string();
-            id_t id = 0;
-            std::from_chars(name.data(), name.data() + name.size(), id);
-            setpriority(PRIO_PROCESS, id, above_normal ? -5 : 0);
-        }
-    }
 
 private:
     struct Known {
@@ -265,6 +324,26 @@ private:
             return one.looks < looks_at_new;
         return (!one.is_common && known.others <= most_looked_at) ||
                (known.pass + process) % passes_between_looks == 0;
+    }
+
+    std::optional<Path> file_on_drive(ProcessId process, const std::string& asked) const
+    {
+        auto prefix = prefix_of(process);
+        std::error_code error;
+        bool ours = !prefix || std::filesystem::equivalent(*prefix, pc_, error);
+        auto native = (ours ? drives_ : linux_drives(*prefix))->to_native(asked);
+        // A drive that leads out of the prefix was named as the process sees it.
+        if (native && prefix &&
+            !native->string().starts_with(std::filesystem::weakly_canonical(*prefix, error).string() + '/'))
+            return path_out_here(process, native->string());
+        return native;
+    }
+
+    std::optional<Path> file_from_folder(ProcessId process, const Running& running)
+    {
+        auto started_in = first_folder(process).value_or(running.started_in);
+        auto folder = drives_->to_windows(path_out_here(process, started_in));
+        return folder ? drives_->to_native(join(*folder, running.program)) : std::nullopt;
     }
 
     // Where a process was when it was first seen.

@@ -3,9 +3,10 @@
 
 #include <algorithm>
 #include <csignal>
-
+#include <cstdlib>
 #include <thread>
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -34,22 +35,33 @@ protected:
     ProcessId run(const Path& program, std::string called, std::vector<std::string> variables = {},
                   const Path& folder = "/")
     {
+        std::filesystem::create_directories(program.parent_path());
         std::filesystem::copy_file("/usr/bin/sleep", program, std::filesystem::copy_options::skip_existing);
-        char* arguments[] = {called.data(), const_cast<char*>("60"), nullptr};
-        std::vector<char*> environment;
-        for (auto& variable : variables)
-            environment.push_back(variable.data());
-        environment.push_back(nullptr);
+        return spawn(program, {called, "60"}, called, std::move(variables), folder);
+    }
+    // Gives it when its command line holds the text.
+    ProcessId spawn(const Path& program, std::vector<std::string> line, std::string_view told,
+                    std::vector<std::string> variables = {}, const Path& folder = "/")
+    {
+        auto pointers_to = [](std::vector<std::string>& texts) {
+            std::vector<char*> pointers;
+            for (auto& text : texts)
+                pointers.push_back(text.data());
+            pointers.push_back(nullptr);
+            return pointers;
+        };
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_addchdir_np(&actions, folder.c_str());
         pid_t child = 0;
-        EXPECT_EQ(posix_spawn(&child, program.c_str(), &actions, nullptr, arguments, environment.data()), 0);
+        EXPECT_EQ(posix_spawn(&child, program.c_str(), &actions, nullptr, pointers_to(line).data(),
+                              pointers_to(variables).data()),
+                  0);
         posix_spawn_file_actions_destroy(&actions);
         children.push_back(child);
         // The call returns before the new program's command line and environment can be read.
-        auto told = Path("/proc") / std::to_string(child) / "cmdline";
-        while (child && !read_file(told).value_or("").starts_with(called))
+        auto file = Path("/proc") / std::to_string(child) / "cmdline";
+        while (child && !read_file(file).value_or("").starts_with(told))
             std::this_thread::yield();
         return static_cast<ProcessId>(child);
     }
@@ -120,10 +132,99 @@ TEST_F(ProcessesTest, NamesWindowsProgramsUnderWineByTheirCommandLine)
     }
 }
 
+TEST_F(ProcessesTest, NamesScriptsAndAppImagesByTheirFiles)
+{
+    auto script = pc / "drive_c/Games/Foo/start.sh";
+    ASSERT_TRUE(replace_file(script, "#!/bin/sh -e\nkill -STOP $$\n"));
+    std::filesystem::permissions(script, std::filesystem::perms::owner_all);
+    for (const auto& [named, folder] : {std::pair(script, Path("/")), {"./start.sh", script.parent_path()}}) {
+        auto process = spawn(named, {"", "now"}, "/bin/sh", {}, folder);
+        EXPECT_EQ(listed_name(process), "start.sh");
+        EXPECT_EQ(processes->image_path(process), "C:\\Games\\Foo\\start.sh");
+    }
+    auto command = spawn("/bin/sh", {"sh", "-c", "kill -STOP $$", "start.sh"}, "sh");
+    EXPECT_NE(listed_name(command), "start.sh");
+
+    auto content = pc / ".mount_Bar4x7";
+    std::vector variables = {"APPIMAGE=" + (pc / "drive_c/Games/Bar.AppImage").string(),
+                             "APPDIR=" + content.string()};
+    EXPECT_EQ(processes->image_path(run(content / "usr/bin/bar", "bar", variables)),
+              "C:\\Games\\Bar.AppImage");
+    EXPECT_EQ(processes->image_path(run(pc / "drive_c/browser", "browser", variables)), "C:\\browser");
+}
+
+// As Steam's Flatpak does, whose sandbox has a folder of its own as the home.
+TEST_F(ProcessesTest, FindsTheFilesOfProgramsInASandbox)
+{
+    auto steam = pc / "drive_c/steam", home = pc / "home";
+    for (const auto& folder : {home, steam / "pfx/dosdevices", steam / "pfx/drive_c", steam / "game"})
+        std::filesystem::create_directories(folder);
+    std::filesystem::create_directory_symlink("../drive_c", steam / "pfx/dosdevices/c:");
+    std::filesystem::create_directory_symlink(home / "game", steam / "pfx/dosdevices/s:");
+    std::filesystem::create_directory_symlink("/", steam / "pfx/dosdevices/z:");
+    for (const auto* program : {"game/foo", "wine64-preloader"})
+        std::filesystem::copy_file("/usr/bin/sleep", steam / program);
+
+    auto show_home = fmt::format("mount --bind {} {}", steam.string(), home.string());
+    const auto* unshare = geteuid() == 0 ? "unshare --mount" : "unshare --mount --map-root-user";
+    if (std::system(fmt::format("{} {}", unshare, show_home).c_str()) != 0)
+        GTEST_SKIP() << "no sandbox can be made here";
+    const struct {
+        std::string program, called, path;
+    } cases[] = {
+        {"game/foo", "foo", "C:\\steam\\game\\foo"},
+        {"wine64-preloader", home / "game/foo.exe", "C:\\steam\\game\\foo.exe"},
+        {"wine64-preloader", "Z:" + (home / "game/foo.exe").string(), "C:\\steam\\game\\foo.exe"},
+        {"wine64-preloader", "S:\\foo.exe", "C:\\steam\\game\\foo.exe"},
+        {"wine64-preloader", "C:\\foo.exe", "C:\\steam\\pfx\\drive_c\\foo.exe"},
+    };
+    for (const auto& [program, called, path] : cases) {
+        auto inside = fmt::format("{} && exec -a '{}' {} 60", show_home, called, (home / program).string());
+        auto process =
+            spawn("/bin/bash", {"bash", "-c", fmt::format("exec {} bash -c \"$0\"", unshare), inside}, called,
+                  {"WINEPREFIX=" + (home / "pfx").string(), "PATH=/usr/bin:/bin"});
+        EXPECT_EQ(processes->image_path(process), path) << called;
+    }
+}
+
+TEST_F(ProcessesTest, KnowsOnlyThisUsers)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root starts programs for others";
+    auto others = spawn("/usr/bin/setpriv", {"setpriv", "--reuid=65534", "--clear-groups", "sleep", "60"},
+                        "sleep", {"PATH=/usr/bin:/bin"});
+    auto own = run(pc / "game.exe", "game.exe");
+    EXPECT_EQ(listed_name(others), std::nullopt);
+    EXPECT_EQ(listed_name(own), "game.exe");
+}
+
+TEST_F(ProcessesTest, KnowsWhoseWindowsHoldThoseOfOthers)
+{
+    auto wine = pc / "wine64-preloader", scope = pc / "gamescope";
+    for (const auto& program : {wine, scope})
+        std::filesystem::copy_file("/bin/bash", program);
+    auto run_in = [&](const Path& prefix, std::string called, std::string more = "") {
+        return spawn(wine, {called, "-c", "kill -STOP $$", more}, called, {"WINEPREFIX=" + prefix.string()});
+    };
+    auto desktop = run_in(pc, "C:\\windows\\explorer.exe", "/desktop=Game,800x600");
+    auto inside = run_in(pc, "C:\\foo.exe"), elsewhere = run_in(pc / "proton", "C:\\foo.exe");
+    EXPECT_TRUE(processes->shows(desktop, inside));
+    EXPECT_FALSE(processes->shows(desktop, elsewhere));
+    EXPECT_FALSE(processes->shows(run_in(pc, "C:\\windows\\explorer.exe"), inside));
+
+    auto around = spawn(scope, {"gamescope", "-c", "(kill -STOP $BASHPID); :"}, "gamescope");
+    while (!processes->shows(around, static_cast<ProcessId>(children.back())))
+        for (const auto& process : processes->list())
+            if (processes->parent(process.pid) == around)
+                children.push_back(static_cast<pid_t>(process.pid));
+    EXPECT_FALSE(processes->shows(around, inside));
+}
+
 TEST_F(ProcessesTest, KnowsTheProgramsThatSystemsBringAlong)
 {
     for (const auto* path : {"c:/Windows/notepad.exe", "Z:\\usr\\bin\\env",
-                             "Z:\\home\\mira\\proton\\drive_c\\windows\\system32\\services.exe"})
+                             "Z:\\home\\mira\\proton\\drive_c\\windows\\system32\\services.exe",
+                             "Z:\\var\\lib\\flatpak\\runtime\\org.platform\\files\\bin\\bash"})
         EXPECT_TRUE(processes->is_system_program(path)) << path;
     for (const auto* path :
          {"C:\\Windows Games\\a.exe", "D:\\usr\\bin\\a.exe", "Z:\\home\\drive_c\\Games\\a.exe", ""})

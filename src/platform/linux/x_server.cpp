@@ -104,13 +104,24 @@ std::optional<xcb_window_t> XServer::active_window() const
 {
     // Some window managers go on naming the last window after it is gone, and its number soon belongs to
     // another program.
-    if (auto active = property(screen().root, "_NET_ACTIVE_WINDOW"); !active.empty())
-        return active[0] && attributes(active[0]) ? std::optional(active[0]) : std::nullopt;
+    if (auto active = property(screen().root, "_NET_ACTIVE_WINDOW");
+        !active.empty() && active[0] && attributes(active[0]))
+        return active[0];
+    // A game may keep its window from the window manager, and take the keyboard itself.
     Owned<xcb_get_input_focus_reply_t> focus(
         xcb_get_input_focus_reply(connection(), xcb_get_input_focus(connection()), nullptr));
-    if (!focus || focus->focus <= XCB_INPUT_FOCUS_POINTER_ROOT || focus->focus == screen().root)
+    if (!focus || focus->focus <= XCB_INPUT_FOCUS_POINTER_ROOT || focus->focus == screen().root ||
+        is_window_managers(focus->focus))
         return std::nullopt;
     return focus->focus;
+}
+
+// Where no window shall have the keyboard, one that nobody sees gets it.
+bool XServer::is_window_managers(xcb_window_t window) const
+{
+    auto own = property(screen().root, "_NET_SUPPORTING_WM_CHECK");
+    auto number_in_client = xcb_get_setup(connection())->resource_id_mask;
+    return !own.empty() && (own[0] & ~number_in_client) == (window & ~number_in_client);
 }
 
 std::uint32_t XServer::idle_millis() const

@@ -66,6 +66,7 @@ private:
     };
 
     bool is_shown(xcb_window_t window) const;
+    bool is_window_managers(xcb_window_t window) const;
 
     std::unique_ptr<xcb_connection_t, Disconnect> connection_;
     const xcb_screen_t* screen_ = nullptr;
