@@ -85,20 +85,22 @@ void LibrarySync::report()
 void LibrarySync::look_up()
 {
     std::scoped_lock lock(looking_up_);
+    bool news = false;
     for (int pass = 0; pass < most_batches && core_.api->has_token(); ++pass) {
         auto now = core_.clock->unix_seconds();
         auto games = core_.store->games_to_look_up(now - card_lasts, now - no_card_lasts, batch);
         if (!games || games->empty())
-            return;
+            break;
         auto results = look_up(*games);
         if (!results)
-            return;
+            break;
         for (const auto& [key, card] : *results)
-            (void)core_.store->set_lookup(key, card, core_.clock->unix_seconds());
-        core_.emit_changed("library:changed");
+            news |= core_.store->set_lookup(key, card, core_.clock->unix_seconds()).value_or(false);
         if (results->size() < games->size())
-            return;
+            break;
     }
+    if (news)
+        core_.emit_changed("library:changed");
 }
 
 Result<std::vector<LookupResult>> LibrarySync::look_up(const std::vector<LocalGame>& games)

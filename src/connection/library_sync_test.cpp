@@ -105,10 +105,16 @@ TEST_F(LibrarySyncTest, LearnsAboutEachGameOnce)
         sizes.push_back(asked.body()["items"].size());
     EXPECT_THAT(sizes, testing::ElementsAre(100, 100, 50));
     EXPECT_EQ((*core->store->game("STEAM:250"))->card->title, "Game 250");
-    EXPECT_EQ(shell.count("library:changed"), 3u);
+    EXPECT_EQ(shell.count("library:changed"), 1u);
 
     core->connection->library->look_up();
     EXPECT_TRUE(service->take_all().empty());
+
+    // An hour later the cards are the same, which is no news for the page.
+    clock->advance(Seconds(3601));
+    core->connection->library->look_up();
+    EXPECT_EQ(service->take_all().size(), 3u);
+    EXPECT_EQ(shell.count("library:changed"), 1u);
 }
 
 TEST_F(LibrarySyncTest, AsksGameByGameWhereListsAreNotTaken)

@@ -89,9 +89,15 @@ Result<GameDetail> game_detail(Core& core, std::optional<std::string> slug, std:
 {
     auto games = local_games(*core.store, slug, key);
     GameDetail detail;
+    for (const auto& game : games) {
+        detail.installed |= game.installed;
+        detail.minutesHere += game.minutes;
+    }
     if (auto with_card = std::ranges::find_if(games, [](const auto& game) { return game.card.has_value(); });
         with_card != games.end())
         detail.card = with_card->card;
+    detail.minutesOnPexlo =
+        detail.card ? detail.card->minutes.value_or(detail.minutesHere) : detail.minutesHere;
     if (slug) {
         auto info = api_game_get(*core.api, *slug, /* keep_session */ false);
         // What is known here is shown without the service too.
@@ -112,10 +118,6 @@ Result<GameDetail> game_detail(Core& core, std::optional<std::string> slug, std:
     detail.title = detail.card ? detail.card->title : games.front().name;
     if (!games.empty())
         detail.source = games.front().source;
-    for (const auto& game : games) {
-        detail.installed |= game.installed;
-        detail.minutesHere += game.minutes;
-    }
     detail.sessions = newest_sessions(*core.store, games);
     return detail;
 }

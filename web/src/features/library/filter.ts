@@ -68,13 +68,14 @@ export function comesFrom({ sources }: Entry, platform: Filter["platform"]) {
 const names = new Intl.Collator(undefined, { numeric: true });
 
 export function sortEntries(entries: Entry[], order: Filter["order"]) {
+    const byName = (a: Entry, b: Entry) => names.compare(a.title, b.title);
     const byMinutes = (a: Entry, b: Entry) => b.minutes - a.minutes;
     const byTime = (a: Entry, b: Entry) =>
         Number((b.lastPlayedAt ?? "") > (a.lastPlayedAt ?? "")) - Number((b.lastPlayedAt ?? "") < (a.lastPlayedAt ?? ""));
     const orders: Record<Filter["order"], (a: Entry, b: Entry) => number> = {
-        name: (a, b) => names.compare(a.title, b.title),
-        most: (a, b) => byMinutes(a, b) || byTime(a, b),
-        recent: (a, b) => byTime(a, b) || byMinutes(a, b),
+        name: byName,
+        most: (a, b) => byMinutes(a, b) || byTime(a, b) || byName(a, b),
+        recent: (a, b) => byTime(a, b) || byMinutes(a, b) || byName(a, b),
     };
     return [...entries].sort(orders[order]);
 }

@@ -128,6 +128,12 @@ it("filters and sorts", () => {
         [],
         [],
     );
+    const neverPlayed = ["Delta 10", "delta 9", "Cygnus"].map((name) => game(`GOG:${name}`, { name }));
+    expect(sortEntries(mergeLibrary(neverPlayed, [], []), "recent").map(({ title }) => title)).toEqual([
+        "Cygnus",
+        "delta 9",
+        "Delta 10",
+    ]);
     const titles = (change: object) =>
         filterEntries(all, { ...readChoices(null), query: "", ...change }).map(({ title }) => title);
     expect(titles({ query: " BETA " })).toEqual(["Beta 10", "beta 9"]);
