@@ -3,6 +3,7 @@
 #include "connection/connection_fixture.h"
 #include "connection/message_line.h"
 #include "e2e/fake/fake_keys.h"
+#include "library/tracker_access.h"
 
 namespace pexlo {
 
@@ -182,8 +183,12 @@ protected:
         EXPECT_TRUE(core->store->replace_installed(
             {{.external_id = "10", .name = "Foo", .source = GameSource::Steam}}, 1));
         EXPECT_TRUE(core->store->set_lookup("STEAM:10", GameCard{.slug = "foo", .title = "Foo"}, 1));
-        core->library->tracker.lock()->set_library(
-            {{.external_id = "10", .name = "Foo", .install_dir = "C:\\Foo", .source = GameSource::Steam}});
+        tracker_of(*core->library)
+            .lock()
+            ->set_library({{.external_id = "10",
+                            .name = "Foo",
+                            .install_dir = "C:\\Foo",
+                            .source = GameSource::Steam}});
     }
 
     // Inside an answer: a poll that waits would give up.

@@ -51,12 +51,7 @@ void SessionReports::send_soon()
 
 void SessionReports::send_last()
 {
-    auto played = core_.library->tracker.lock()->take_played();
-    for (const auto& session : played)
-        if (auto recorded = core_.store->record_session(session); !recorded)
-            log_warning("A session of {} was not recorded: {}", session.game->key(),
-                        recorded.error().message());
-    core_.library->refresh_pending_uploads();
+    core_.library->record_played();
     send_all();
 }
 

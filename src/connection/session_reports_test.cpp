@@ -3,6 +3,7 @@
 #include <set>
 
 #include "connection/connection_fixture.h"
+#include "library/tracker_access.h"
 
 namespace pexlo {
 
@@ -117,14 +118,14 @@ TEST_F(SessionReportsTest, WaitsForSomebodyToSignIn)
 TEST_F(SessionReportsTest, TheLastReportHoldsWhatWaitsAndWhatStillRuns)
 {
     play(1);
-    core->library->tracker.lock()->add_game(*game("2"), 1'700'001'000, 1200, 1'700'002'800);
+    tracker_of(*core->library).lock()->add_game(*game("2"), 1'700'001'000, 1200, 1'700'002'800);
     core->connection->sessions->send_last();
     auto sent = service->await("POST /sessions").body()["sessions"];
     ASSERT_EQ(sent.size(), 2u);
     EXPECT_EQ(sent[1]["activeMinutes"], 20);
 
     // Should the account stay, those minutes do not count again.
-    auto running = core->library->tracker.lock()->open_sessions().at(0);
+    auto running = tracker_of(*core->library).lock()->open_sessions().at(0);
     EXPECT_EQ(running.started_at, 1'700'002'800);
     EXPECT_EQ(running.active_secs, 0);
 }

@@ -260,7 +260,9 @@ Result<> EpicImport::sign_in()
     code_taken_ = false;
     auto client = epic_client();
     auto on_code = [this](std::string code) { core_.run([this, code = std::move(code)] { import(code); }); };
-    if (!client || !open_epic_window(core_, *client, on_code))
+    if (!client)
+        return said("This build of Pexlo has no client id from Epic, so it cannot read Epic accounts.");
+    if (!open_epic_window(core_, *client, on_code))
         return word("epic:window");
     report("signing-in");
     return {};
@@ -293,7 +295,7 @@ void EpicImport::import(std::string_view text)
 
 Result<ImportSummary> EpicImport::import_games(std::string_view code)
 {
-    int account = core_.library->sign_outs;
+    int account = core_.library->account();
     EpicCatalogMaps cache;
     if (auto file = read_epic_catcache(core_.system))
         cache = epic_catalog_app_ids(*file);
@@ -309,11 +311,13 @@ Result<ImportSummary> EpicImport::import_games(std::string_view code)
     session.close();
 
     auto owned = owned_games(TRY(std::move(records)), looked_up, cache, played.value_or(PlayedMinutes()));
-    if (core_.library->sign_outs != account)
-        return unpaired(); // Whoever signs in next has other games.
     auto now = core_.clock->unix_seconds();
-    auto counts = TRY(core_.store->import_epic_owned(owned.games, now));
-    (void)core_.store->kv_set("epic_import", to_json(EpicState{unix_to_rfc3339_utc(now), counts.games}));
+    auto counts = TRY(core_.library->write_for(account, [&]() -> Result<EpicImportCounts> {
+        auto imported = TRY(core_.store->import_epic_owned(owned.games, now));
+        (void)core_.store->kv_set("epic_import",
+                                  to_json(EpicState{unix_to_rfc3339_utc(now), imported.games}));
+        return imported;
+    }));
     core_.emit_changed("library:changed");
     core_.emit_changed("app:changed");
     core_.library->games_added.emit();

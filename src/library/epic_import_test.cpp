@@ -134,7 +134,8 @@ TEST_F(EpicImportTest, TheSignInWindowHandsOverOneCode)
 TEST_F(EpicImportTest, WithoutAClientThereIsNoSignIn)
 {
     unsetenv("PEXLO_EPIC_CLIENT_SECRET");
-    EXPECT_EQ(core.library->epic.sign_in().error().text(), "epic:window");
+    EXPECT_EQ(core.library->epic.sign_in().error().text(),
+              "said:This build of Pexlo has no client id from Epic, so it cannot read Epic accounts.");
     EXPECT_EQ(shell.find(epic_window), nullptr);
 }
 

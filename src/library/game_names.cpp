@@ -5,16 +5,10 @@
 #include <vector>
 
 #include "base/text.h"
-#include "platform/pc_path.h"
 
 namespace pexlo {
 
 namespace {
-
-constexpr std::array<std::string_view, 19> container_folders = {
-    "users",   "desktop",  "documents", "downloads", "program files", "program files (x86)", "games",
-    "game",    "my games", "appdata",   "local",     "roaming",       "programdata",         "temp",
-    "windows", "system32", "steamapps", "common",    "onedrive"};
 
 constexpr std::array<std::string_view, 7> noise_words = {"x64",      "x86",    "win64", "win32",
                                                          "portable", "repack", "-"};
@@ -94,16 +88,6 @@ bool has_capital(std::string_view text)
     return false;
 }
 
-}
-
-bool is_container_folder(std::string_view path)
-{
-    auto name = to_lower(file_name(path));
-    if (name.empty() || holds(container_folders, name))
-        return true;
-    // A game may have a "bin" of its own; these hold the programs of the whole system.
-    constexpr std::array<std::string_view, 4> owners = {"", "usr", "local", ".local"};
-    return name == "bin" && holds(owners, file_name(parent_folder(path)));
 }
 
 std::string tidy_program_name(std::string_view text)

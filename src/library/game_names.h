@@ -6,9 +6,6 @@
 
 namespace pexlo {
 
-// Folders that hold many things ("Downloads", "Games", a whole drive): never the folder of one game.
-bool is_container_folder(std::string_view path);
-
 // "Game-CODEX" is "Game", "Cool_Game_v1_2" is "Cool Game": without versions, brackets and technical words.
 std::string tidy_program_name(std::string_view text);
 

@@ -32,13 +32,4 @@ TEST(GameNames, Slugs)
     EXPECT_EQ(slugify(std::string(200, 'x')).size(), 100u);
 }
 
-TEST(GameNames, FoldersOfManyThings)
-{
-    for (auto path : {"C:\\", "C:\\Users\\me\\Downloads\\", "D:/Games", "C:\\Program Files (x86)", ""})
-        EXPECT_TRUE(is_container_folder(path)) << path;
-    EXPECT_FALSE(is_container_folder("D:\\Games\\Foo"));
-    EXPECT_TRUE(is_container_folder("Z:\\usr\\bin"));
-    EXPECT_FALSE(is_container_folder("D:\\Foo\\bin"));
-}
-
 }

@@ -21,6 +21,13 @@
 
 namespace pexlo {
 
+namespace {
+
+// A second click on Play, also while the tracker has not yet seen the game that the first one started.
+constexpr Milliseconds same_click = Seconds(4);
+
+}
+
 void Library::rescan()
 {
     scan_launchers();
@@ -37,6 +44,9 @@ void Library::scan_launchers()
     std::set<std::string, std::less<>> listed;
     for (const auto& game : installed)
         listed.insert(game.key());
+    std::map<PcPath, PcPath> named_now; // read before the locks, for a disk may take its time
+    for (const auto& game : core_.store->outside_games().value_or(std::vector<ScannedGame>()))
+        named_now.try_emplace(game.install_dir, as_named_now(game.install_dir));
     {
         std::scoped_lock lock(changing_list_);
         auto games = without_ignored(std::move(installed));
@@ -48,14 +58,25 @@ void Library::scan_launchers()
             log_warning("The installed games were not stored: {}", stored.error().message());
         // The store keeps the folder as it was given: a disk's letter may go again.
         for (auto& game : games | std::views::drop(of_launchers))
-            game.install_dir = as_named_now(game.install_dir);
-        tracker.lock()->set_library(std::move(games));
+            if (auto named = named_now.find(game.install_dir); named != named_now.end())
+                game.install_dir = named->second;
+        tracker_.lock()->set_library(std::move(games));
         listed_.set(std::move(listed));
     }
     if (!owned.empty())
         if (auto stored = core_.store->add_owned(owned, now); !stored)
             log_warning("The owned games were not stored: {}", stored.error().message());
     games_scanned.emit();
+}
+
+SharedGame Library::game(std::string_view key)
+{
+    return tracker_.lock()->game(key);
+}
+
+SharedGame Library::game_of(ProcessId process)
+{
+    return tracker_.lock()->game_of(process);
 }
 
 bool Library::launcher_lists(std::string_view key)
@@ -92,16 +113,26 @@ bool Library::is_ignored(const OutsideGame& found) const
         folders, [&](const PcPath& folder) { return normalize_dir(as_named_now(folder)) == place; });
 }
 
-bool Library::add_found_game(const OutsideGame& found)
+void Library::add_found_game(const OutsideGame& found, int account)
 {
     // A launcher may have installed it since the last scan.
     scan_launchers();
-    auto now = core_.clock->unix_seconds();
-    if (auto listed = tracker.lock()->game_of_program(found.exe_path)) {
-        tracker.lock()->add_game(*listed, found.first_seen, found.active_secs, now);
+    bool ignored = is_ignored(found); // asks the disk, and so outside the lock
+    if (!write_for(account, [&] { return add_to_list(found, ignored); }).value_or(false))
+        return;
+    core_.emit_changed("library:changed");
+    games_added.emit();
+}
+
+Result<bool> Library::add_to_list(const OutsideGame& found, bool ignored)
+{
+    auto add = [&](ScannedGame game) {
+        tracker_.lock()->add_game(std::move(game), found.first_seen, found.active_secs, found.last_seen);
         return true;
-    }
-    if (is_ignored(found))
+    };
+    if (auto listed = tracker_.lock()->game_of_program(found.exe_path))
+        return add(*listed);
+    if (ignored)
         return false;
 
     ScannedGame game;
@@ -112,12 +143,7 @@ bool Library::add_found_game(const OutsideGame& found)
     game.name = found.name;
     game.install_dir = found.folder;
     game.exe_names = {to_lower(file_name(found.exe_path))};
-
-    std::scoped_lock lock(changing_list_);
-    if (!add_outside_game(game).value_or(false))
-        return false;
-    tracker.lock()->add_game(std::move(game), found.first_seen, found.active_secs, now);
-    return true;
+    return TRY(add_outside_game(game)) && add(std::move(game));
 }
 
 Result<> Library::forget_game(std::string_view key)
@@ -125,7 +151,7 @@ Result<> Library::forget_game(std::string_view key)
     {
         std::scoped_lock lock(changing_list_);
         TRY(core_.store->ignore_game(key));
-        tracker.lock()->remove_game(key);
+        tracker_.lock()->remove_game(key);
     }
     show_ended(key);
     refresh_pending_uploads();
@@ -134,15 +160,66 @@ Result<> Library::forget_game(std::string_view key)
     return {};
 }
 
+std::vector<ProcessId> Library::running_processes(std::string_view key)
+{
+    return tracker_.lock()->processes_now(key);
+}
+
+bool Library::ask_to_start(std::string_view key)
+{
+    auto now = core_.clock->uptime();
+    auto starts = asked_to_start_.lock();
+    auto [asked, is_first] = starts->try_emplace(std::string(key), now);
+    if (!is_first && now - asked->second < same_click)
+        return false;
+    asked->second = now;
+    return true;
+}
+
+void Library::forget_start(std::string_view key)
+{
+    asked_to_start_.lock()->erase(std::string(key));
+}
+
+void Library::expect_end(std::string_view key)
+{
+    tracker_.lock()->expect_end(key);
+}
+
+void Library::detect_other_games(bool on)
+{
+    tracker_.lock()->set_detect_outside(on);
+}
+
+void Library::set_being_installed(std::string app)
+{
+    being_installed_.set(std::move(app));
+}
+
+bool Library::is_being_installed(std::string_view app)
+{
+    return *being_installed_.lock() == app;
+}
+
+void Library::record_played()
+{
+    auto played = tracker_.lock()->take_played();
+    for (const auto& session : played)
+        if (auto recorded = core_.store->record_session(session); !recorded)
+            log_warning("A session of {} was not recorded: {}", session.game->key(),
+                        recorded.error().message());
+    refresh_pending_uploads();
+}
+
 void Library::forget_account()
 {
     {
         // A scan would write the account's own games back.
         std::scoped_lock lock(changing_list_);
-        ++sign_outs;
         if (auto wiped = core_.store->wipe_account_data(); !wiped)
             log_warning("The account's history was not deleted: {}", wiped.error().message());
-        tracker.lock()->begin_anew(core_.clock->unix_seconds());
+        tracker_.lock()->begin_anew(core_.clock->unix_seconds());
+        ++account_; // at last: what the tracker sees until then is still the old one's
     }
     if (auto playing = core_.app->playing.copy())
         show_ended(playing->key);
@@ -154,7 +231,7 @@ void Library::show_started(const GameStarted& started)
     {
         std::scoped_lock lock(showing_);
         // The user may just have said that it is no game.
-        if (!tracker.lock()->game(started.game->key()))
+        if (!tracker_.lock()->game(started.game->key()))
             return;
         show(started);
     }
@@ -168,7 +245,7 @@ void Library::show_ended(std::string_view key)
         auto playing = core_.app->playing.copy();
         if (!playing || playing->key != key)
             return;
-        show(tracker.lock()->current_game());
+        show(tracker_.lock()->current_game());
     }
     core_.app->playing_changed.emit();
 }
@@ -202,7 +279,7 @@ void make_library(Core& core)
     core.signed_out.listen([&core] { core.library->forget_account(); });
     core.app->settings_changed.listen([&core](const Settings& before, const Settings& now) {
         if (now.detectOtherGames != before.detectOtherGames)
-            core.library->tracker.lock()->set_detect_outside(now.detectOtherGames);
+            core.library->detect_other_games(now.detectOtherGames);
     });
     core.windows->happened.listen([&core](const WindowEvent& event) {
         if (event.kind == WindowEvent::Kind::Destroyed && event.label == epic_window)

@@ -1,12 +1,15 @@
 // The library as it runs: its loop, its commands and its database together, on a PC made of values.
 #include "library/library.h"
 
+#include <thread>
+
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "api/fake/fake_http.h"
 #include "base/files.h"
 #include "core/app_state.h"
+#include "library/tracker_access.h"
 #include "platform/fake/fake_platform.h"
 #include "shell/fake/fake_shell.h"
 #include "store/store.h"
@@ -85,6 +88,12 @@ protected:
         clock = std::make_shared<ManualClock>(clock->unix_seconds() + away.count());
         program = std::make_unique<Program>(system, clock, next);
         program->begin();
+    }
+    // By the game that runs, in seconds.
+    std::int64_t played_so_far()
+    {
+        auto open = tracker_of(*program->core.library).lock()->open_sessions();
+        return open.empty() ? 0 : open.front().active_secs;
     }
     std::vector<SessionRow> sessions(std::string_view key)
     {
@@ -264,6 +273,8 @@ TEST_F(LibraryTest, ALaunchersGameIsNotFoundASecondTime)
             EXPECT_EQ(program->call("game_forget", R"({"key":")" + key + "\"}"), "null");
         }
         program->pass_time(100);
+        while (!ignored && played_so_far() < 180) // the launchers are read beside the tracker
+            std::this_thread::yield();
         system.processes->end(50);
         program->pass_time(24);
         EXPECT_EQ(program->core.store->game("MANUAL:foo-" + id).value(), std::nullopt);
@@ -299,7 +310,7 @@ TEST_F(LibraryTest, GamesAddedByHand)
     play(50, "C:\\Users\\me\\Downloads\\pexlo.exe");
     play(51, "C:\\Users\\me\\Downloads\\my game.exe");
     program->pass_time(4);
-    EXPECT_THAT(program->core.library->tracker.lock()->all_game_pids(), ElementsAre(51));
+    EXPECT_THAT(tracker_of(*program->core.library).lock()->all_game_pids(), ElementsAre(51));
 }
 
 TEST_F(LibraryTest, HoursFromBeforePexlo)

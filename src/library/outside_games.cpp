@@ -9,6 +9,7 @@
 #include "library/containers.h"
 #include "library/game_names.h"
 #include "library/launchers/vdf.h"
+#include "library/play/programs.h"
 #include "platform/pc_files.h"
 #include "platform/program_file.h"
 
@@ -18,42 +19,6 @@ namespace {
 
 constexpr std::int64_t enough_play = 180; // seconds
 constexpr std::size_t most_candidates = 256;
-
-constexpr std::array<std::string_view, 35> never_games = {"explorer.exe",
-                                                          "chrome.exe",
-                                                          "msedge.exe",
-                                                          "firefox.exe",
-                                                          "brave.exe",
-                                                          "opera.exe",
-                                                          "vivaldi.exe",
-                                                          "code.exe",
-                                                          "devenv.exe",
-                                                          "discord.exe",
-                                                          "spotify.exe",
-                                                          "slack.exe",
-                                                          "teams.exe",
-                                                          "steam.exe",
-                                                          "steamwebhelper.exe",
-                                                          "epicgameslauncher.exe",
-                                                          "galaxyclient.exe",
-                                                          "upc.exe",
-                                                          "battle.net.exe",
-                                                          "origin.exe",
-                                                          "ea.exe",
-                                                          "eadesktop.exe",
-                                                          "obs64.exe",
-                                                          "vlc.exe",
-                                                          "notepad.exe",
-                                                          "powershell.exe",
-                                                          "cmd.exe",
-                                                          "windowsterminal.exe",
-                                                          "wallpaper64.exe",
-                                                          "wallpaper32.exe",
-                                                          "pexlo.exe",
-                                                          "pexlo-desktop.exe",
-                                                          "medal.exe",
-                                                          "overwolf.exe",
-                                                          "nvidia app.exe"};
 
 // The game's own folder is above these.
 constexpr std::array<std::string_view, 12> build_folders = {"bin",     "bin32",    "bin64",  "binaries",
@@ -190,7 +155,7 @@ std::optional<OutsideGame> OutsideGames::look_at(std::string_view exe_path, Proc
     // Whatever comes out of this, it is not looked at again.
     candidate.decided = true;
     auto program = to_lower(file_name(exe_path));
-    if (is_system_place(normalized) || program.empty() || holds(never_games, program))
+    if (is_system_place(normalized) || program.empty() || is_never_game(program))
         return std::nullopt;
     auto folder = game_folder(system_, exe_path);
     if (!folder)
@@ -203,6 +168,7 @@ std::optional<OutsideGame> OutsideGames::look_at(std::string_view exe_path, Proc
                        .steam_app_id = steam_app_id(*system_.drives, exe_path, *folder),
                        .exe_path = PcPath(exe_path),
                        .first_seen = candidate.first_seen,
+                       .last_seen = now,
                        .active_secs = candidate.active_secs};
 }
 

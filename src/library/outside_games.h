@@ -20,7 +20,7 @@ struct OutsideGame {
     std::optional<std::uint32_t> steam_app_id;
     PcPath exe_path;
     // Of the run that goes on: earlier ones are over, and what lay between them was no play.
-    std::int64_t first_seen = 0; // unix seconds
+    std::int64_t first_seen = 0, last_seen = 0; // unix seconds
     std::int64_t active_secs = 0;
 };
 

@@ -26,19 +26,16 @@ bool counts(std::int64_t elapsed, std::int64_t active_secs)
     return active_secs >= 60 && elapsed >= 60 && (elapsed <= 21600 || active_secs * 20 >= elapsed);
 }
 
-// The comparable folders, or whole programs, that are this game.
-std::vector<std::string> places_of(const ScannedGame& game, const Platform& system)
+// A program picked by hand may lie among others, as in Downloads.
+bool is_one_program(const ScannedGame& game, const Platform& system)
 {
-    if (game.install_dir.empty())
-        return {};
-    // A program picked by hand may lie among others, as in Downloads: then only it is the game.
-    if (game.source == GameSource::Manual && may_be_container(system, game.install_dir)) {
-        std::vector<std::string> programs;
-        for (const auto& name : game.exe_names)
-            programs.push_back(normalize_dir(join(game.install_dir, name)));
-        return programs;
-    }
-    return {normalize_dir(game.install_dir)};
+    return game.source == GameSource::Manual && may_be_container(system, game.install_dir);
+}
+
+SharedGame found_in(const std::unordered_map<std::string, SharedGame>& games, const std::string& key)
+{
+    auto found = games.find(key);
+    return found == games.end() ? nullptr : found->second;
 }
 
 }
@@ -46,8 +43,11 @@ std::vector<std::string> places_of(const ScannedGame& game, const Platform& syst
 ExeIndex::ExeIndex(std::vector<SharedGame> games, const Platform& system) : games_(std::move(games))
 {
     for (const auto& game : games_) {
-        for (auto& place : places_of(*game, system))
-            places_.try_emplace(std::move(place), game);
+        if (!game->install_dir.empty() && is_one_program(*game, system))
+            for (const auto& name : game->exe_names)
+                programs_.try_emplace(normalize_dir(join(game->install_dir, name)), game);
+        else if (!game->install_dir.empty())
+            folders_.try_emplace(normalize_dir(game->install_dir), game);
         for (const auto& name : game->exe_names)
             if (auto [known, is_new] = names_.try_emplace(to_lower(name), game);
                 !is_new && known->second && known->second->key() != game->key())
@@ -63,10 +63,12 @@ SharedGame ExeIndex::by_key(std::string_view key) const
 
 SharedGame ExeIndex::by_folder(std::string_view path) const
 {
+    if (auto program = by_program(path))
+        return program;
     auto rest = normalize_dir(path);
     while (!rest.empty()) {
-        if (auto found = places_.find(rest); found != places_.end())
-            return found->second;
+        if (auto game = found_in(folders_, rest))
+            return game;
         // Cuts the last part off; its separator stays with the folder.
         auto cut = rest.rfind('\\', rest.size() - 2);
         rest.resize(rest.size() < 2 || cut == rest.npos ? 0 : cut + 1);
@@ -74,10 +76,14 @@ SharedGame ExeIndex::by_folder(std::string_view path) const
     return nullptr;
 }
 
+SharedGame ExeIndex::by_program(std::string_view path) const
+{
+    return programs_.empty() ? nullptr : found_in(programs_, normalize_dir(path));
+}
+
 SharedGame ExeIndex::by_name(const std::string& exe_name) const
 {
-    auto found = names_.find(exe_name);
-    return found == names_.end() ? nullptr : found->second;
+    return found_in(names_, exe_name);
 }
 
 void Tracker::set_library(std::vector<ScannedGame> games)
@@ -92,10 +98,21 @@ void Tracker::set_library(std::vector<ScannedGame> games)
 void Tracker::set_library(std::vector<SharedGame> games)
 {
     index_ = ExeIndex(std::move(games), system_);
-    processes_.clear();
+    forget_processes();
 }
 
-void Tracker::add_game(ScannedGame found, std::int64_t started_at, std::int64_t active_secs, std::int64_t now)
+// Each is looked at anew, but for those whose game only their start told: what started them may have ended.
+void Tracker::forget_processes()
+{
+    std::erase_if(processes_, [&](const auto& entry) {
+        return !entry.second.hands_on || !index_.by_key(entry.second.game->key());
+    });
+    for (auto& [id, process] : processes_)
+        process.game = index_.by_key(process.game->key());
+}
+
+void Tracker::add_game(ScannedGame found, std::int64_t started_at, std::int64_t active_secs,
+                       std::int64_t last_seen)
 {
     auto game = std::make_shared<const ScannedGame>(std::move(found));
     auto games = index_.games();
@@ -105,7 +122,13 @@ void Tracker::add_game(ScannedGame found, std::int64_t started_at, std::int64_t 
     if (!known)
         games.push_back(game);
     set_library(std::move(games));
-    sessions_.try_emplace(game->key(), RunningSession{game, started_at, now, active_secs});
+    auto [running, is_new] =
+        sessions_.try_emplace(game->key(), RunningSession{game, started_at, last_seen, active_secs});
+    // A launcher's list brought the game a moment earlier: this is how its session began.
+    if (auto& session = running->second; !is_new && session.started_at >= last_seen) {
+        session.started_at = started_at;
+        session.active_secs += active_secs;
+    }
 }
 
 void Tracker::remove_game(std::string_view key)
@@ -168,7 +191,7 @@ std::vector<TrackerEvent> Tracker::scan(std::int64_t now)
     if (gap < 0 || gap > longest_pause) {
         while (!sessions_.empty())
             finish_session(sessions_.begin()->first, *last_scan_, events);
-        processes_.clear();
+        forget_processes();
         outside_games_.end_runs();
         fresh = true;
         gap = 0;
@@ -190,8 +213,7 @@ std::vector<TrackerEvent> Tracker::scan(std::int64_t now)
         if (is_new)
             session = {.game = running.game, .started_at = now, .already_running = fresh};
         session.last_seen = now;
-        if (user_is_there && in_front &&
-            std::ranges::find(running.processes, *in_front) != running.processes.end())
+        if (user_is_there && in_front && is_shown(running, *in_front))
             session.active_secs += gap;
         // A launcher's splash or a crash at the start is not yet play.
         bool long_enough = session.already_running
@@ -212,6 +234,13 @@ std::vector<TrackerEvent> Tracker::scan(std::int64_t now)
     return events;
 }
 
+bool Tracker::is_shown(const RunningGame& running, ProcessId in_front) const
+{
+    return std::ranges::any_of(running.processes, [&](ProcessId process) {
+        return process == in_front || system_.processes->shows(in_front, process);
+    });
+}
+
 // Every process is classified once; its number and name together tell that it is still the same.
 void Tracker::find_running_games(const std::vector<ProcessEntry>& processes)
 {
@@ -221,7 +250,7 @@ void Tracker::find_running_games(const std::vector<ProcessEntry>& processes)
         auto [known, is_new] = processes_.try_emplace(process.pid);
         auto& entry = known->second;
         if (is_new || entry.name != process.name)
-            entry = {process.name, classify(process)};
+            entry = classify(process);
         entry.seen_in_scan = scans_;
         if (!entry.game)
             continue;
@@ -232,13 +261,35 @@ void Tracker::find_running_games(const std::vector<ProcessEntry>& processes)
     std::erase_if(processes_, [&](const auto& entry) { return entry.second.seen_in_scan != scans_; });
 }
 
-SharedGame Tracker::classify(const ProcessEntry& process) const
+Tracker::KnownProcess Tracker::classify(const ProcessEntry& process) const
 {
-    if (process.pid < first_program || is_helper_exe(process.name))
+    if (process.pid < first_program || is_helper(process.name))
+        return {.name = process.name};
+    auto path = system_.processes->image_path(process.pid);
+    if (!path)
+        return {.name = process.name, .game = index_.by_name(process.name)};
+    if (auto program = index_.by_program(*path))
+        return {.name = process.name, .game = std::move(program), .hands_on = true};
+    if (auto game = index_.by_folder(*path))
+        return {.name = process.name, .game = std::move(game)};
+    auto game = game_that_started(process, *path);
+    return {.name = process.name, .game = game, .hands_on = game != nullptr};
+}
+
+// Where one program among others is the game, what it starts is the game as well: it may be a script or a
+// launcher.
+SharedGame Tracker::game_that_started(const ProcessEntry& process, std::string_view path) const
+{
+    // Wine's own programs outlast the game.
+    if (!index_.knows_programs() || process.pid == system_.processes->own() || is_never_game(process.name) ||
+        normalize_dir(path).contains("\\windows\\"))
         return nullptr;
-    if (auto path = system_.processes->image_path(process.pid))
-        return index_.by_folder(*path);
-    return index_.by_name(process.name);
+    auto parent = system_.processes->parent(process.pid).value_or(0);
+    if (auto known = processes_.find(parent); known != processes_.end() && known->second.game)
+        return known->second.hands_on ? known->second.game : nullptr;
+    // The program may have ended, or turned into this one, before anybody saw it.
+    auto program = system_.processes->started_as(process.pid);
+    return program && !system_.processes->started_as(parent) ? index_.by_program(*program) : nullptr;
 }
 
 std::optional<OutsideGame> Tracker::detect_outside_game(const std::vector<ProcessEntry>& processes,
@@ -248,7 +299,7 @@ std::optional<OutsideGame> Tracker::detect_outside_game(const std::vector<Proces
     if (auto known = processes_.find(in_front); known != processes_.end() && known->second.game)
         return std::nullopt;
     auto process = std::ranges::find(processes, in_front, &ProcessEntry::pid);
-    if (process == processes.end() || process->pid < first_program || is_helper_exe(process->name))
+    if (process == processes.end() || process->pid < first_program || is_helper(process->name))
         return std::nullopt;
     if (!seen_in_front_ || seen_in_front_->pid != in_front || seen_in_front_->name != process->name)
         seen_in_front_ = {process->name, in_front, system_.processes->image_path(in_front)};
@@ -272,11 +323,12 @@ void Tracker::finish_session(const std::string& key, std::int64_t end, std::vect
     }
 }
 
-std::vector<SharedGame> Tracker::copies_of(std::string_view key) const
+SharedGame Tracker::game_of(ProcessId process) const
 {
-    auto games = index_.games();
-    std::erase_if(games, [&](const SharedGame& game) { return game->key() != key; });
-    return games;
+    if (auto known = processes_.find(process); known != processes_.end() && known->second.game)
+        return known->second.game;
+    auto path = system_.processes->image_path(process); // it may have started just now
+    return path ? index_.by_folder(*path) : nullptr;
 }
 
 std::optional<GameStarted> Tracker::current_game() const
@@ -288,8 +340,9 @@ std::optional<GameStarted> Tracker::current_game() const
     return current;
 }
 
-std::vector<ProcessId> Tracker::game_pids(std::string_view key) const
+std::vector<ProcessId> Tracker::processes_now(std::string_view key)
 {
+    find_running_games(system_.processes->list());
     auto running = running_.find(key);
     return running == running_.end() ? std::vector<ProcessId>() : running->second.processes;
 }

@@ -35,14 +35,16 @@ public:
     ExeIndex(std::vector<SharedGame> games, const Platform& system);
 
     const std::vector<SharedGame>& games() const { return games_; }
+    bool knows_programs() const { return !programs_.empty(); }
     SharedGame by_key(std::string_view key) const;
     SharedGame by_folder(std::string_view path) const;     // of games inside each other the inner one
+    SharedGame by_program(std::string_view path) const;    // of those that are one program among others
     SharedGame by_name(const std::string& exe_name) const; // only where no two games share the name
 
 private:
     std::vector<SharedGame> games_;
-    std::unordered_map<std::string, SharedGame> places_; // by comparable path
-    std::unordered_map<std::string, SharedGame> names_;  // none where several games share the name
+    std::unordered_map<std::string, SharedGame> folders_, programs_; // by comparable path
+    std::unordered_map<std::string, SharedGame> names_; // none where several games share the name
 };
 
 class Tracker {
@@ -53,7 +55,8 @@ public:
     void set_detect_outside(bool on) { detect_outside_ = on; }
 
     // A game that was found running outside the library, with its session so far.
-    void add_game(ScannedGame game, std::int64_t started_at, std::int64_t active_secs, std::int64_t now);
+    void add_game(ScannedGame game, std::int64_t started_at, std::int64_t active_secs,
+                  std::int64_t last_seen);
     // Takes the game out of the library; what was played of it just now is forgotten.
     void remove_game(std::string_view key);
     // The account leaves this PC: what still runs is played anew, for whoever comes next.
@@ -71,12 +74,12 @@ public:
     std::vector<TrackerEvent> scan(std::int64_t now);
 
     SharedGame game(std::string_view key) const { return index_.by_key(key); }
-    std::vector<SharedGame> copies_of(std::string_view key) const; // a game may be installed twice
     SharedGame game_of_program(std::string_view path) const { return index_.by_folder(path); }
+    SharedGame game_of(ProcessId process) const;
     // The game being played, with its start: of several the one that started last.
     std::optional<GameStarted> current_game() const;
-    std::vector<ProcessId> game_pids(std::string_view key) const;
-    std::vector<ProcessId> all_game_pids() const;
+    std::vector<ProcessId> processes_now(std::string_view key); // looks anew
+    std::vector<ProcessId> all_game_pids() const;               // as of the last look
     std::vector<OpenSession> open_sessions() const;
 
 private:
@@ -89,7 +92,8 @@ private:
     };
     struct KnownProcess {
         std::string name;
-        SharedGame game; // none: not a game of the library
+        SharedGame game;       // none: not a game of the library
+        bool hands_on = false; // what it starts is that game as well
         std::uint64_t seen_in_scan = 0;
     };
     struct SeenInFront {
@@ -103,7 +107,10 @@ private:
     };
 
     void set_library(std::vector<SharedGame> games);
-    SharedGame classify(const ProcessEntry& process) const;
+    KnownProcess classify(const ProcessEntry& process) const;
+    SharedGame game_that_started(const ProcessEntry& process, std::string_view path) const;
+    bool is_shown(const RunningGame& running, ProcessId in_front) const;
+    void forget_processes();
     void find_running_games(const std::vector<ProcessEntry>& processes);
     std::optional<OutsideGame> detect_outside_game(const std::vector<ProcessEntry>& processes,
                                                    ProcessId in_front, bool user_is_there, std::int64_t delta,

@@ -36,12 +36,12 @@ void TrackerLoop::run()
         pass();
     record_again();
     // The next start goes on with these.
-    save_checkpoint(library_.tracker.lock()->open_sessions());
+    save_checkpoint(library_.tracker_.lock()->open_sessions());
 }
 
 void TrackerLoop::start()
 {
-    library_.tracker.lock()->set_detect_outside(core_.app->settings.lock()->detectOtherGames);
+    library_.tracker_.lock()->set_detect_outside(core_.app->settings.lock()->detectOtherGames);
     library_.scan_launchers();
     fill_epic_art();
     recover_sessions();
@@ -76,13 +76,13 @@ void TrackerLoop::recover_sessions()
     for (const auto& left : core_.store->open_sessions().value_or(std::vector<OpenSession>())) {
         auto age = now - left.last_seen_at;
         if (age >= 0 && age <= recent &&
-            library_.tracker.lock()->restore_session(left.game->key(), left.started_at, left.last_seen_at,
-                                                     left.active_secs))
+            library_.tracker_.lock()->restore_session(left.game->key(), left.started_at, left.last_seen_at,
+                                                      left.active_secs))
             continue;
         if (left.active_secs > 0 && left.last_seen_at - left.started_at >= shortest_recovered)
             record({left.game, left.started_at, left.last_seen_at, left.active_secs});
     }
-    save_checkpoint(library_.tracker.lock()->open_sessions());
+    save_checkpoint(library_.tracker_.lock()->open_sessions());
 }
 
 void TrackerLoop::pass()
@@ -90,10 +90,13 @@ void TrackerLoop::pass()
     std::vector<TrackerEvent> events;
     std::vector<ProcessId> processes;
     std::vector<OpenSession> running;
+    // Taken before the look: what ends in it is this account's.
+    if (auto account = library_.account(); std::exchange(account_, account) != account)
+        unrecorded_.clear();
     if (core_.clock->uptime() - failed_at_ >= between_tries)
         record_again();
     {
-        auto tracker = library_.tracker.lock();
+        auto tracker = library_.tracker_.lock();
         events = tracker->scan(core_.clock->unix_seconds());
         processes = tracker->all_game_pids();
         running = tracker->open_sessions();
@@ -124,15 +127,15 @@ void TrackerLoop::handle(const GameEnded& ended)
 
 void TrackerLoop::handle(const OutsideGame& found)
 {
-    if (!library_.add_found_game(found))
-        return;
-    core_.emit_changed("library:changed");
-    library_.games_added.emit();
+    // Beside this loop: a slow disk would look like a pause of the PC and end every session.
+    core_.run([&library = library_, found, account = account_] { library.add_found_game(found, account); });
 }
 
 void TrackerLoop::record(const PlaySession& session)
 {
-    auto first_play = core_.store->record_session(session);
+    auto first_play = library_.write_for(account_, [&] { return core_.store->record_session(session); });
+    if (first_play == unpaired())
+        return;
     if (!first_play) {
         log_warning("A session of {} was not recorded, and will be tried again: {}", session.game->key(),
                     first_play.error().message());
@@ -145,8 +148,6 @@ void TrackerLoop::record(const PlaySession& session)
 
 void TrackerLoop::record_again()
 {
-    if (std::exchange(account_, library_.sign_outs) != library_.sign_outs)
-        unrecorded_.clear();
     if (unrecorded_.empty())
         return;
     for (const auto& session : std::exchange(unrecorded_, {}))
@@ -172,7 +173,8 @@ void TrackerLoop::save_checkpoint_when_due(const std::vector<OpenSession>& runni
 void TrackerLoop::save_checkpoint(const std::vector<OpenSession>& running)
 {
     saved_at_ = core_.clock->uptime();
-    if (auto stored = core_.store->save_open_sessions(running); !stored)
+    auto stored = library_.write_for(account_, [&] { return core_.store->save_open_sessions(running); });
+    if (!stored)
         log_warning("The running sessions were not stored: {}", stored.error().message());
     else
         saved_ = starts_of(running);

@@ -98,7 +98,7 @@ TEST_F(TrackerTest, APlayIsShownOnceItLastsAndKeptWhenItWasLongEnough)
     EXPECT_THAT(look_for(8), ElementsAre());
     EXPECT_EQ(tracker.current_game(), std::nullopt);
     EXPECT_THAT(look_for(2), ElementsAre("started STEAM:foo"));
-    EXPECT_THAT(tracker.game_pids("STEAM:foo"), ElementsAre(50));
+    EXPECT_THAT(tracker.processes_now("STEAM:foo"), ElementsAre(50));
     EXPECT_THAT(look_for(100), ElementsAre());
 
     system.desktop->idle = 300;
@@ -183,6 +183,48 @@ TEST_F(TrackerTest, ProgramsWithoutAPathAreKnownByTheirName)
     now += 2;
     look();
     EXPECT_THAT(tracker.all_game_pids(), ElementsAre());
+}
+
+TEST_F(TrackerTest, WhatAPickedProgramStartsIsTheGameToo)
+{
+    auto own = game("own", "C:\\Users\\me\\Downloads", {"start.sh"}, GameSource::Manual);
+    auto run = [&](ProcessId process, PcPath path, ProcessId parent = 0) {
+        system.processes->add(process, "C:\\Users\\me\\Downloads\\" + path, parent);
+    };
+    tracker.set_library({own});
+    run(50, "start.sh");
+    run(51, "data\\game", 50);
+    run(52, "firefox", 51);
+    run(53, "plugin", 52);
+    run(54, "editor");
+    // One that turned into another program at once, and one that began before Pexlo and ended.
+    run(60, "other\\game");
+    system.processes->started_from[60] = "C:\\Users\\me\\Downloads\\start.sh";
+    system.processes->started_from[61] = "C:\\Users\\me\\Downloads\\editor";
+    run(61, "file");
+    look();
+    EXPECT_THAT(tracker.all_game_pids(), ElementsAre(50, 51, 60));
+
+    // A launcher ends when the game runs, and the launchers' lists are read every ten minutes.
+    system.processes->end(50);
+    system.processes->parents[51] = 1;
+    tracker.set_library({own});
+    system.desktop->foreground = 51;
+    EXPECT_THAT(look_for(10), ElementsAre("started MANUAL:own"));
+    EXPECT_THAT(tracker.all_game_pids(), ElementsAre(51, 60));
+    EXPECT_EQ(tracker.game_of(51)->key(), "MANUAL:own");
+}
+
+TEST_F(TrackerTest, AGameInAnothersWindowIsInFrontWithIt)
+{
+    tracker.set_library({game("foo", "C:\\Foo")});
+    look();
+    system.processes->add(50, "C:\\Foo\\foo.exe");
+    system.processes->add(60, "C:\\windows\\explorer.exe");
+    system.desktop->foreground = 60;
+    EXPECT_THAT(look_for(20), ElementsAre());
+    system.processes->hosts[50] = 60;
+    EXPECT_THAT(look_for(20), ElementsAre("started STEAM:foo"));
 }
 
 TEST_F(TrackerTest, TheLatestOfSeveralGamesIsTheOneBeingPlayed)

@@ -32,10 +32,7 @@ void PresenceLine::clear(const LocalConnection& game)
 bool PresenceLine::is_being_played(ProcessId process) const
 {
     auto playing = core_.app->playing.copy();
-    auto program = playing ? core_.system.processes->image_path(process) : std::nullopt;
-    if (!program)
-        return false;
-    auto game = core_.library->tracker.lock()->game_of_program(*program);
+    auto game = playing ? core_.library->game_of(process) : nullptr;
     return game && game->key() == playing->key;
 }
 

@@ -80,11 +80,11 @@ Result<> shop_claim(Core& core, std::string app)
 void shop_install_task(Core& core, const std::string& app, std::stop_token stop)
 {
     std::scoped_lock alone(core.shop->in_games_folders);
-    core.library->being_installed.set(app);
+    core.library->set_being_installed(app);
     auto installed = install_game(core, core.shop->ledger, app, stop);
     if (!installed && stop.stop_requested())
         installed = said("The installation was stopped.");
-    core.library->being_installed.set("");
+    core.library->set_being_installed("");
     if (installed)
         core.library->rescan();
     core.shop->work.lock()->installing.reset();

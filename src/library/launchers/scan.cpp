@@ -6,9 +6,11 @@
 
 #include "base/folder.h"
 #include "base/text.h"
+#include "library/containers.h"
 #include "library/launchers/readers.h"
 #include "library/launchers/steam.h"
 #include "platform/drives.h"
+#include "platform/folders.h"
 
 namespace pexlo {
 
@@ -80,9 +82,12 @@ std::vector<ScannedGame> scan_installed_games(const Platform& system)
     std::vector<ScannedGame> games;
     std::unordered_set<std::string> keys;
     RealFolders folders(*system.drives);
+    auto home = system.drives->to_windows(system.folders->home()).value_or("");
     for (auto* scan : {scan_steam, scan_epic_manifests, scan_gog, scan_ubisoft, scan_ea, scan_riot,
                        scan_battlenet, scan_xbox})
         for (auto& game : scan(system)) {
+            if (holds_all_programs(game.install_dir, home)) // else all of them would be this game
+                continue;
             auto folder = folders.find(game.install_dir);
             if (!folder || !is_utf8(game.external_id) || !is_utf8(game.name) ||
                 !keys.insert(game.key()).second)

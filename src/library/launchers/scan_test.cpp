@@ -116,6 +116,20 @@ TEST_F(ScanTest, ReadsASteamThatRunsWithoutWine)
     EXPECT_EQ(scan_installed_games(pc.system).at(0).install_dir, "D:\\Moved");
 }
 
+TEST_F(ScanTest, LeavesOutWhatWouldOwnEveryProgram)
+{
+    auto home = *pc.system.drives->to_windows(pc.system.folders->home());
+    int number = 0;
+    for (const auto& folder :
+         {PcPath("C:\\"), PcPath("D:\\"), PcPath("c:/program files (x86)/"), PcPath("D:\\Program Files"),
+          PcPath("C:\\Windows"), home, PcPath(parent_folder(home)), PcPath("D:\\Games")}) {
+        pc.folder(folder);
+        pc.key("Software\\GOG.com\\Games\\" + std::to_string(++number),
+               {{"gameName", folder}, {"path", folder}});
+    }
+    EXPECT_THAT(found(), UnorderedElementsAre("GOG:8 D:\\Games"));
+}
+
 TEST_F(ScanTest, NamesAFolderAsItsProcessesWill)
 {
     auto folder_found = [&] { return scan_installed_games(pc.system).at(0).install_dir; };

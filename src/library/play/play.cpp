@@ -14,33 +14,6 @@ namespace pexlo {
 
 namespace {
 
-// A second click on Play, also while the tracker has not yet seen the game that the first one started.
-constexpr Milliseconds same_click = Seconds(4);
-
-// The game's processes as the tracker last saw them, but for those that are another program by now.
-std::vector<ProcessId> running_processes(Core& core, std::string_view key)
-{
-    std::vector<SharedGame> copies;
-    std::vector<ProcessId> processes;
-    {
-        auto tracker = core.library->tracker.lock();
-        copies = tracker->copies_of(key);
-        processes = tracker->game_pids(key);
-    }
-    if (processes.empty())
-        return {};
-    ExeIndex only(std::move(copies), core.system);
-    auto running = core.system.processes->list();
-    std::erase_if(processes, [&](ProcessId process) {
-        auto entry = std::ranges::find(running, process, &ProcessEntry::pid);
-        if (entry == running.end())
-            return true;
-        auto path = core.system.processes->image_path(process);
-        return !(path ? only.by_folder(*path) : only.by_name(entry->name));
-    });
-    return processes;
-}
-
 Result<> start_program(Core& core, const ScannedGame& game)
 {
     auto program = find_game_exe(core.system, game);
@@ -52,18 +25,6 @@ Result<> start_program(Core& core, const ScannedGame& game)
     if (!started && started.error().kind() != Error::Kind::Said)
         return said("The system could not start that game.");
     return started;
-}
-
-// False for a start that has just been asked for.
-bool begin_start(Core& core, std::string_view key)
-{
-    auto now = core.clock->uptime();
-    auto starts = core.library->asked_to_start.lock();
-    auto [asked, is_first] = starts->try_emplace(std::string(key), now);
-    if (!is_first && now - asked->second < same_click)
-        return false;
-    asked->second = now;
-    return true;
 }
 
 Result<> start_game(Core& core, const ScannedGame& game)
@@ -84,7 +45,7 @@ Result<InstalledBuild> playable_build(Core& core, const std::string& app)
 {
     if (!is_shop_app_id(app))
         return rejected(400);
-    if (core.library->being_installed.copy() == app)
+    if (core.library->is_being_installed(app))
         return said("This game is being installed. Let it finish first.");
     core.library->build_wanted.emit(app);
     auto state = read_shop_state(core.data_folder).value_or(ShopState());
@@ -115,27 +76,27 @@ Result<> launch_game(Core& core, std::string_view key)
     std::optional<InstalledBuild> build;
     if (key.starts_with(shop_game_prefix))
         build = TRY(playable_build(core, std::string(key.substr(shop_game_prefix.size()))));
-    auto game = core.library->tracker.lock()->game(key);
+    auto game = core.library->game(key);
     if (!game && !build)
         return said("Pexlo does not know where that game is installed.");
-    if (!running_processes(core, key).empty())
+    if (!core.library->running_processes(key).empty())
         return said("It is running already.");
 
-    if (!begin_start(core, key))
+    if (!core.library->ask_to_start(key))
         return {};
     auto started = build ? start_installed_build(core.system, *build) : start_game(core, *game);
     if (!started)
-        core.library->asked_to_start.lock()->erase(std::string(key));
+        core.library->forget_start(key);
     return started;
 }
 
 Result<> stop_game(Core& core, std::string_view key, bool force)
 {
     TRY(check_arg_length(key));
-    auto processes = running_processes(core, key);
+    auto processes = core.library->running_processes(key);
     if (processes.empty())
         return said("That game is not running.");
-    core.library->tracker.lock()->expect_end(key);
+    core.library->expect_end(key);
     if (force)
         for (auto process : processes)
             core.system.processes->end(process);

@@ -8,6 +8,7 @@
 #include "library/library.h"
 #include "library/play/launcher_request.h"
 #include "library/play/shop_build.h"
+#include "library/tracker_access.h"
 #include "shell/fake/fake_shell.h"
 #include "store/store.h"
 #include "windows/windows.h"
@@ -29,18 +30,20 @@ protected:
         EXPECT_TRUE(make_store(core));
         make_library(core);
         pc.file("C:\\G\\Game.exe", "");
-        core.library->tracker.lock()->set_library({
-            {"10", "Steam game", "C:\\G", {}, GameSource::Steam},
-            {"one", "GOG game", "C:\\G\\Inner", {}, GameSource::Gog},
-            {"11", "Found game", "C:\\Found", {"found.exe"}, GameSource::Steam},
-        });
+        tracker_of(*core.library)
+            .lock()
+            ->set_library({
+                {"10", "Steam game", "C:\\G", {}, GameSource::Steam},
+                {"one", "GOG game", "C:\\G\\Inner", {}, GameSource::Gog},
+                {"11", "Found game", "C:\\Found", {"found.exe"}, GameSource::Steam},
+            });
     }
 
     static std::string text(const Result<>& result) { return result ? "" : result.error().text(); }
     void run_game(ProcessId process, const std::string& path)
     {
         pc.fake.processes->add(process, path);
-        core.library->tracker.lock()->scan(1);
+        tracker_of(*core.library).lock()->scan(1);
     }
 
     TestPc pc;
@@ -133,7 +136,7 @@ TEST_F(PlayTest, AGamePickedAmongOtherThingsIsOnlyItsOwnProgram)
     ProcessId next = 100;
     for (const PcPath& folder : {home, PcPath(parent_folder(home)), join(home, "Apps"), PcPath("Z:\\opt"),
                                  PcPath("Z:\\tmp"), PcPath("C:\\users\\sam")}) {
-        core.library->tracker.lock()->set_library({{"own", "Own", folder, {"own"}, GameSource::Manual}});
+        tracker_of(*core.library).lock()->set_library({{"own", "Own", folder, {"own"}, GameSource::Manual}});
         pc.fake.processes->running.clear();
         pc.fake.processes->ended.clear();
         run_game(++next, join(folder, "editor"));

@@ -12,17 +12,59 @@ namespace pexlo {
 
 namespace {
 
-constexpr std::string_view helper_names[] = {
-    "dxsetup.exe",       "dotnetfx.exe",         "setup.exe",
-    "installer.exe",     "uninstall.exe",        "launcher_helper.exe",
-    "cefsubprocess.exe", "steamwebhelper.exe",   "gameoverlayui.exe",
-    "epicwebhelper.exe", "crashpad_handler.exe", "beservice.exe",
-    "beservice_x64.exe", "easyanticheat.exe",    "easyanticheat_eos.exe",
-    "vgc.exe",
+// Without ".exe", as Linux calls them.
+constexpr std::string_view helpers[] = {
+    "dxsetup",       "dotnetfx",         "setup",
+    "installer",     "uninstall",        "launcher_helper",
+    "cefsubprocess", "steamwebhelper",   "gameoverlayui",
+    "epicwebhelper", "crashpad_handler", "beservice",
+    "beservice_x64", "easyanticheat",    "easyanticheat_eos",
+    "vgc",
 };
 constexpr std::string_view helper_words[] = {
-    "crashreport", "crashhandler", "crashpad", "crashsender",   "crashdump",  "crashmonitor",
-    "unins",       "redist",       "prereq",   "easyanticheat", "eosoverlay", "directx",
+    "crashreport", "crashhandler", "crashpad",      "crashsender", "crashdump", "crashmonitor", "unins",
+    "redist",      "prereq",       "easyanticheat", "eosoverlay",  "directx",   "wineserver",
+};
+
+constexpr std::string_view never_games[] = {
+    "explorer",
+    "chrome",
+    "msedge",
+    "firefox",
+    "brave",
+    "opera",
+    "vivaldi",
+    "code",
+    "devenv",
+    "discord",
+    "spotify",
+    "slack",
+    "teams",
+    "steam",
+    "steamwebhelper",
+    "epicgameslauncher",
+    "galaxyclient",
+    "upc",
+    "battle.net",
+    "origin",
+    "ea",
+    "eadesktop",
+    "obs64",
+    "vlc",
+    "notepad",
+    "powershell",
+    "cmd",
+    "windowsterminal",
+    "wallpaper64",
+    "wallpaper32",
+    "pexlo",
+    "pexlo-desktop",
+    "medal",
+    "overwolf",
+    "nvidia app",
+    "chromium",
+    "firefox-esr",
+    "obs",
 };
 
 // Programs that people have open and nobody would pick as a game.
@@ -35,14 +77,17 @@ constexpr std::string_view other_places[] = {
 constexpr std::string_view other_programs[] = {"svchost", "conhost", "explorer",   "dllhost",  "msedge",
                                                "chrome",  "firefox", "searchhost", "taskhostw"};
 
+bool is_one_of(const auto& programs, std::string_view name)
+{
+    if (name.ends_with(".exe"))
+        name.remove_suffix(4);
+    return std::ranges::find(programs, name) != std::end(programs);
+}
+
 bool could_be_game(std::string_view lower_path)
 {
     auto is_in = [&](std::string_view place) { return lower_path.contains(place); };
-    auto name = file_name(lower_path);
-    if (name.ends_with(".exe"))
-        name.remove_suffix(4);
-    return std::ranges::none_of(other_places, is_in) &&
-           std::ranges::find(other_programs, name) == std::end(other_programs);
+    return std::ranges::none_of(other_places, is_in) && !is_one_of(other_programs, file_name(lower_path));
 }
 
 // A letter is upper-case when it has a lower-case form of its own, and the other way round.
@@ -57,10 +102,15 @@ bool is_lower_letter(std::string_view character)
 
 }
 
-bool is_helper_exe(std::string_view name)
+bool is_helper(std::string_view name)
 {
-    return std::ranges::find(helper_names, name) != std::end(helper_names) ||
+    return is_one_of(helpers, name) ||
            std::ranges::any_of(helper_words, [&](auto word) { return name.find(word) != name.npos; });
+}
+
+bool is_never_game(std::string_view name)
+{
+    return is_one_of(never_games, name);
 }
 
 std::string program_display_name(std::string_view path)

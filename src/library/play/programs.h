@@ -10,9 +10,12 @@
 
 namespace pexlo {
 
+// These take a lower-case file name, with or without ".exe".
 // Installers, crash reporters, anti-cheat services and the like, which run out of a game's folder and are not
-// it. Takes a lower-case file name.
-bool is_helper_exe(std::string_view name);
+// it.
+bool is_helper(std::string_view name);
+// Browsers, launchers, chats and the like, which are no game wherever they lie and whoever started them.
+bool is_never_game(std::string_view name);
 
 // "MyCoolGame-Win64.exe" is "My Cool Game Win64".
 std::string program_display_name(std::string_view path);
