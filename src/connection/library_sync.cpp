@@ -86,6 +86,7 @@ void LibrarySync::look_up()
 {
     std::scoped_lock lock(looking_up_);
     bool news = false;
+    auto account = core_.library->account(); // the cards hold its ratings
     for (int pass = 0; pass < most_batches && core_.api->has_token(); ++pass) {
         auto now = core_.clock->unix_seconds();
         auto games = core_.store->games_to_look_up(now - card_lasts, now - no_card_lasts, batch);
@@ -94,8 +95,10 @@ void LibrarySync::look_up()
         auto results = look_up(*games);
         if (!results)
             break;
-        for (const auto& [key, card] : *results)
-            news |= core_.store->set_lookup(key, card, core_.clock->unix_seconds()).value_or(false);
+        for (const auto& [key, card] : *results) {
+            auto keep = [&] { return core_.store->set_lookup(key, card, core_.clock->unix_seconds()); };
+            news |= core_.library->write_for(account, keep).value_or(false);
+        }
         if (results->size() < games->size())
             break;
     }

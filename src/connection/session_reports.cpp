@@ -73,6 +73,7 @@ void SessionReports::run()
 SessionReports::Sent SessionReports::send_all()
 {
     for (;;) {
+        auto account = core_.library->account();
         auto sessions = core_.store->pending_sessions(batch);
         if (!sessions || sessions->empty()) {
             note(true);
@@ -94,7 +95,8 @@ SessionReports::Sent SessionReports::send_all()
         // What the service refuses now it would refuse for ever: these sessions count as sent, too.
         if (!sent)
             log_warning("The service refused {} play sessions: {}", ids.size(), sent.error().text());
-        if (auto marked = core_.store->mark_sessions_uploaded(ids); !marked)
+        auto mark = [&] { return core_.store->mark_sessions_uploaded(ids); };
+        if (!core_.library->write_for(account, mark))
             return Sent::Offline; // Else they would go out again at once, without end.
         auto now = core_.clock->unix_seconds();
         keep_time(*core_.store, "last_ok_at", now);

@@ -395,11 +395,13 @@ TEST_F(LibraryTest, AGamesPageNeedsNoService)
     EXPECT_EQ(from_json<GameDetail>(detail(R"({"key":"MANUAL:foo"})")).value().title, "foo");
 
     for (const auto* key : {"MANUAL:foo", "STEAM:7"})
-        ASSERT_TRUE(program->core.store->set_lookup(key, GameCard{.slug = "foo", .title = "The Foo"}, 1));
+        ASSERT_TRUE(program->core.store->set_lookup(
+            key, GameCard{.slug = "foo", .title = "The Foo", .minutes = 759}, 1));
     program->http->answer("GET /app/games/foo", "", 503);
     auto both = from_json<GameDetail>(detail(R"({"slug":"foo","key":"STEAM:7"})")).value();
     EXPECT_EQ(both.title, "The Foo");
     EXPECT_EQ(both.minutesHere, 12);
+    EXPECT_EQ(both.minutesOnPexlo, 759);
     ASSERT_THAT(both.sessions, SizeIs(8));
     EXPECT_EQ(both.sessions[0].startedAt, "1970-01-01T01:31:40Z");
     EXPECT_EQ(both.sessions[1].startedAt, "1970-01-01T01:23:20Z");

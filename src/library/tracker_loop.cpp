@@ -174,10 +174,10 @@ void TrackerLoop::save_checkpoint(const std::vector<OpenSession>& running)
 {
     saved_at_ = core_.clock->uptime();
     auto stored = library_.write_for(account_, [&] { return core_.store->save_open_sessions(running); });
-    if (!stored)
-        log_warning("The running sessions were not stored: {}", stored.error().message());
-    else
+    if (stored)
         saved_ = starts_of(running);
+    else if (stored != unpaired())
+        log_warning("The running sessions were not stored: {}", stored.error().message());
 }
 
 void TrackerLoop::rescan_when_due()
