@@ -23,8 +23,9 @@
     function fileOf({ id, name, type, expired }) {
         const save = () =>
             call("community_file_save", { id, name }).then((saved) => say(`Saved to Downloads as ${saved}`), complain);
+        const hide = ({ target }) => (target.style.display = "none"); // what cannot be shown stays a name to save
         return h("div", { key: id, class: "community-file" }, [
-            !expired && type.startsWith("image/") && h("img", { src: fileUrl(id), alt: name }),
+            !expired && type.startsWith("image/") && h("img", { src: fileUrl(id), alt: name, onError: hide }),
             !expired && type.startsWith("video/") && h("video", { src: fileUrl(id), controls: true, preload: "metadata" }),
             h(Button, { size: "small", icon: "download", disabled: expired, onClick: save }, () => name),
         ]);

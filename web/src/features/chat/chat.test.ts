@@ -94,6 +94,13 @@ describe("a conversation", () => {
         expect([chat.canMessage.value, ...chat.ids()]).toEqual([false, "You can write to people who follow you back."]);
     });
 
+    it("says that nobody has the name any more, and takes no message for them", async () => {
+        const chat = await open(message(1, "bye"));
+        native.answers.messages_with = () => Promise.reject("rejected:404");
+        await chat.load();
+        expect([chat.problem.value, chat.canMessage.value]).toEqual(["Nobody on Pexlo has this name any more.", false]);
+    });
+
     it("keeps what came during a load, and takes the load's word for the rest", async () => {
         const chat = await open(message(1, "", { locked: "setup" }));
         const loading = held("messages_with");
