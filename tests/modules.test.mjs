@@ -1,7 +1,7 @@
 // Add-ons: they install with one press, have a place of their own, keep themselves up to date, and reach only what is theirs.
 
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
@@ -9,12 +9,12 @@ import { after, before, test } from "node:test";
 import { startService } from "../service/service.mjs";
 import { start, until } from "./driver.mjs";
 
-const pc = mkdtempSync(join(tmpdir(), "pexlo-modules-"));
+const [pc, data] = ["pc", "data"].map((name) => mkdtempSync(join(tmpdir(), `pexlo-modules-${name}-`)));
 let service, pexlo, main;
 
 before(async () => {
     service = await startService();
-    pexlo = await start({ service, pc });
+    pexlo = await start({ service, pc, data });
     main = await pexlo.window("main");
     await pexlo.signIn("mira");
     await main.see("Here is what we found");
@@ -22,7 +22,7 @@ before(async () => {
 after(async () => {
     await pexlo?.stop();
     await service?.stop();
-    rmSync(pc, { recursive: true, force: true });
+    for (const folder of [pc, data]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const named = (name) => `::-p-aria(${name})`;
@@ -124,6 +124,51 @@ test("a script that leaves no page says so, and its place goes with it", async (
 
     await main.invoke("module_remove", { id: "probe" });
     await main.see("More to add");
+});
+
+test("a page that throws while it is drawn says so, and is drawn again when asked", async () => {
+    const script = `let tries = 0;
+        const Page = () => { if (!tries++) throw new Error("not yet"); return Vue.h("p", "Drawn after all"); };
+        window.PexloModule_shaky = { Page };`;
+    offer({ id: "shaky", name: "Shaky", files: { "index.js": `{${script}}` } });
+    await main.invoke("module_install", { id: "shaky" });
+    await main.click(inSidebar("Shaky"));
+    await main.see("Shaky could not be opened.");
+    await main.click("text=Try again");
+    await main.see("Drawn after all");
+});
+
+test("an add-on that hangs is left out of the third start, until it has an update", async () => {
+    const says = `__pexlo.api("wishlist", "GET", "/app/wishlist?stuck");`;
+    offer({ id: "stuck", name: "Stuck", files: { "index.js": `${says} for (;;);` } });
+    const storage = join(data, "data/net.pexlo.desktop/page/Local Storage/leveldb");
+    const kept = () => readdirSync(storage).map((name) => readFileSync(join(storage, name), "latin1"));
+    const hangs = (times) =>
+        until(() => {
+            const runs = service.peer.requests("GET A/app/wishlist").filter(({ query }) => "stuck" in query);
+            return runs.length === times && kept().some((text) => text.includes(`"stuck":{"version":"1.0.0","times":${times}}`));
+        }, `hang ${times}`);
+
+    main.invoke("module_install", { id: "stuck" }).catch(() => {}); // the page never hears the answer
+    await hangs(1);
+    await pexlo.kill();
+    pexlo = await start({ service, pc, data });
+    await hangs(2);
+    await pexlo.kill();
+    pexlo = await start({ service, pc, data });
+    main = await pexlo.window("main");
+    await main.see("Stuck was left out");
+    await main.page.waitForSelector("script[src*='notes/index.js']");
+
+    offer({
+        id: "stuck",
+        name: "Stuck",
+        version: "1.0.1",
+        files: { "index.js": "PexloModule_stuck = { Page: () => 'Mended' }" },
+    });
+    await main.invoke("module_install", { id: "stuck" });
+    await main.click(inSidebar("Stuck"));
+    await main.see("Mended");
 });
 
 test("the staff's add-ons leave with the account, the others stay", async () => {
