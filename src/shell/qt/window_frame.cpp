@@ -119,10 +119,12 @@ void WindowFrame::load_page()
     }
     // Drawing an empty page would keep this thread from handing it its files: until they are there, the
     // window shows its plain background.
-    if (options_.shows_loading)
+    if (options_.shows_loading) {
         view->setFocus();
-    else
+    } else {
         view->hide();
+        view->resize(size()); // the layout passes it by, and its first picture would be a scrap
+    }
     connect(page, &QWebEnginePage::loadFinished, this, [this] {
         show_page();
         if (options_.on_loaded)
