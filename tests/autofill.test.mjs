@@ -22,6 +22,7 @@ const pages = {
     "/login/hands-on": `${form}<input id="chat"><script>pass.onfocus = () => chat.focus()</script>`,
     "/login/one-field": '<input id="user">',
     "/login/two-fields": '<input id="user"><input id="pass">',
+    "/login/framed": `<iframe src="http://ads.example/login/frame"></iframe>${form}`,
     "/login/own-bar": `<input value="bank.example/login">${form}`,
 };
 
@@ -107,6 +108,26 @@ test("a locked vault is opened in the offer, and look-alike addresses get none",
         await browser.visit(address);
         // If it passed for the bank, the offer would stay.
         await until(async () => !(await offered()), `the offer to go at ${address}`);
+    }
+});
+
+test("a frame of another site above the form gets nothing, whichever has the keyboard", async () => {
+    for (const focused of ["frame", "page"]) {
+        const [other, own] = [() => browser.page.frames()[1], () => browser.page.mainFrame()];
+        await fillIn("bank.example/login/framed", async () => {
+            await (focused === "frame" ? other() : own()).focus("#user");
+            assert.equal(await other().evaluate(() => document.hasFocus()), focused === "frame");
+        });
+        const values = (frame) => frame.$$eval("input", (fields) => fields.map((field) => field.value));
+        await until(async () => (await values(own()))[1] === password, "the password");
+        assert.deepEqual(
+            [await values(own()), await values(other())],
+            [
+                [username, password],
+                ["old", ""],
+            ],
+        );
+        await offerAt("shop.example/login"); // the bank's offer was used up
     }
 });
 

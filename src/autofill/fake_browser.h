@@ -15,6 +15,7 @@ struct FakePage {
     std::optional<std::string> came_from;
     std::vector<PageElement> fields = {{"name", PageElement::Kind::TextField, 100},
                                        {"password", PageElement::Kind::PasswordField, 200}};
+    std::map<std::string, std::string> frames;   // where a field's document came from, if not the page's
     std::string focus;                           // a field's handle, or "address bar"
     std::map<std::string, std::string> hands_on; // the focus, from one field to another
 };
@@ -33,6 +34,11 @@ private:
         std::optional<std::string> address() override { return page.address; }
         bool address_bar_has_focus() override { return page.focus == "address bar"; }
         std::optional<std::string> page_address() override { return page.came_from; }
+        std::optional<std::string> page_address_around(const PageElement& element) override
+        {
+            auto frame = page.frames.find(element.handle);
+            return frame == page.frames.end() ? page.address : frame->second;
+        }
         std::optional<std::vector<PageElement>> fields(std::size_t) override { return page.fields; }
         std::optional<PageElement> focused() override
         {

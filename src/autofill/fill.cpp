@@ -116,23 +116,6 @@ struct LoginFields {
     PageElement password;
 };
 
-// The first password field that shows, and the text field right above it.
-std::optional<LoginFields> find_login_fields(BrowserView& view)
-{
-    std::optional<PageElement> previous;
-    for (auto& field : view.fields(most_fields).value_or(std::vector<PageElement>{})) {
-        if (!field.shown)
-            continue;
-        if (field.kind == PageElement::Kind::PasswordField) {
-            auto distance = previous ? std::int64_t{field.top} - previous->top : -1;
-            return LoginFields{distance >= 0 && distance <= farthest_name_field ? previous : std::nullopt,
-                               field};
-        }
-        previous = field;
-    }
-    return std::nullopt;
-}
-
 class BrowserFill {
 public:
     BrowserFill(Keyboard& keyboard, BrowserView& view, std::string_view host)
@@ -148,18 +131,41 @@ public:
             return said("The page changed, so nothing was filled in.");
         if (view_.address_bar_has_focus())
             return said("Click the user name field on the page first, then press Fill in.");
-        return find_login_fields(view_) ? fill_fields(login) : fill_from_focus(login);
+        return find_login_fields() ? fill_fields(login) : fill_from_focus(login);
     }
 
 private:
+    bool is_of_site(const std::string& address) const
+    {
+        auto host = url_site_host(address);
+        return host && sites_match(*host, host_);
+    }
     bool shows_site()
     {
-        auto is_of_site = [&](const std::string& address) {
-            auto host = url_site_host(address);
-            return host && sites_match(*host, host_);
-        };
         auto bar = view_.address(), page = view_.page_address();
         return bar && is_of_site(*bar) && (!page || page->empty() || is_of_site(*page));
+    }
+    // A page may embed anybody's frames, and those may ask for a login too.
+    bool is_in_site(const PageElement& field)
+    {
+        return is_of_site(view_.page_address_around(field).value_or(""));
+    }
+
+    // The first password field that shows, and the text field right above it.
+    std::optional<LoginFields> find_login_fields()
+    {
+        std::optional<PageElement> previous;
+        for (auto& field : view_.fields(most_fields).value_or(std::vector<PageElement>{})) {
+            if (!field.shown || !is_in_site(field))
+                continue;
+            if (field.kind == PageElement::Kind::PasswordField) {
+                auto distance = previous ? std::int64_t{field.top} - previous->top : -1;
+                return LoginFields{distance >= 0 && distance <= farthest_name_field ? previous : std::nullopt,
+                                   field};
+            }
+            previous = field;
+        }
+        return std::nullopt;
     }
 
     Result<> type_into(const PageElement& element, std::string_view text)
@@ -180,7 +186,7 @@ private:
     Result<> fill_fields(const Login& login)
     {
         // Searching a large page takes long enough for it to change.
-        auto fields = find_login_fields(view_);
+        auto fields = find_login_fields();
         if (!fields)
             return said("There is no password field on the page.");
         if (!shows_site())
@@ -198,7 +204,7 @@ private:
     Result<> fill_from_focus(const Login& login)
     {
         auto first = view_.focused();
-        if (!first || first->kind == PageElement::Kind::Other)
+        if (!first || first->kind == PageElement::Kind::Other || !is_in_site(*first))
             return said(not_taken);
         TRY(type_into(*first, login.username));
         TRY(keyboard_.pause(80));
@@ -212,7 +218,7 @@ private:
         bool moved = TRY(keyboard_.await([&] { return !view_.has_focus(*first); }));
         auto next = moved ? view_.focused() : std::nullopt;
         // Where the password is asked on a page of its own, a button comes next: a space would press it.
-        if (!next || next->kind == PageElement::Kind::Other)
+        if (!next || next->kind == PageElement::Kind::Other || !is_in_site(*next))
             return said(not_taken);
         if (!shows_site())
             return said(changed);

@@ -50,6 +50,14 @@ struct Scene : FakeDesk {
         page.fields[1].kind = TextField;
         page.focus = "name";
     }
+    // Above the page's own, and of another site.
+    void with_form_in_frame()
+    {
+        page.fields.insert(page.fields.begin(),
+                           {{"frame's name", TextField, 10}, {"frame's password", PasswordField, 20}});
+        for (auto field : {"frame's name", "frame's password"})
+            page.frames[field] = "https://evil.example/bank.example/login";
+    }
     // All that was typed, and how it ended.
     std::string told(const Result<>& result)
     {
@@ -82,6 +90,23 @@ TEST(Fill, TypesIntoThePagesOwnFieldsAndNowhereElse)
              s.page.fields.insert(s.page.fields.begin() + 1, {"trap", PasswordField, 150, false});
          },
          "[name]<all>me[password]<all>pw"},
+        {[](Scene& s) {
+             s.with_form_in_frame();
+             s.page.focus = "frame's name";
+         },
+         "[name]<all>me[password]<all>pw"},
+        {[](Scene& s) {
+             s.without_password_field();
+             s.with_form_in_frame();
+             s.page.focus = "frame's name";
+         },
+         " The page would not take it."},
+        {[](Scene& s) {
+             s.without_password_field();
+             s.with_form_in_frame();
+             s.after("<tab>", [&s] { s.page.focus = "frame's password"; });
+         },
+         "[name]<all>me<tab> The page would not take it."},
         {[](Scene& s) { s.page.address = "New tab"; },
          " The page could not be read, so nothing was filled in."},
         {[](Scene& s) { s.page.address = "evil.example"; }, " The page changed, so nothing was filled in."},

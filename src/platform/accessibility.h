@@ -30,8 +30,11 @@ public:
     virtual bool address_bar_has_focus() = 0;
     // Where the page on show came from: the bar may hold what the person began to type there.
     virtual std::optional<std::string> page_address() = 0;
+    // The same for the document that an element is in: the page, or one of the frames that it embeds.
+    virtual std::optional<std::string> page_address_around(const PageElement& element) = 0;
 
-    // The page's first text and password fields, in their order; none when the page cannot be read.
+    // The page's first text and password fields, those of its frames too, in their order; none when the page
+    // cannot be read.
     virtual std::optional<std::vector<PageElement>> fields(std::size_t most) = 0;
     // Where the keys go when the page has the keyboard.
     virtual std::optional<PageElement> focused() = 0;
