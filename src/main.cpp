@@ -248,6 +248,7 @@ int main(int count, char** texts)
 {
     using namespace pexlo;
     share_heaps_among_threads();
+    write_no_core_files();
     std::vector<std::string> arguments(texts, texts + count);
     auto system = this_system();
     auto mode = parse_launch_mode(arguments, is_installed_copy(system.installation->running_program()));

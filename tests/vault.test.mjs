@@ -2,7 +2,17 @@
 
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+    closeSync,
+    mkdirSync,
+    openSync,
+    readdirSync,
+    readFileSync,
+    readSync,
+    statSync,
+    symlinkSync,
+    writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
@@ -11,7 +21,7 @@ import { startService } from "../service/service.mjs";
 import { openDesk, until } from "./driver.mjs";
 import { master, startWithVault } from "./vault.mjs";
 
-const password = 'hunter2,"漢"';
+const password = 'hunter2,"漢" and what else a person remembers';
 const totp = "JBSWY3DPEHPK3PXP";
 let desk, service, data, file, pexlo, main, save;
 let logs = "";
@@ -28,6 +38,24 @@ const unlock = () => main.invoke("vault_unlock", { password: master });
 const list = (query = "") => main.invoke("vault_list", { query });
 const mode = (path) => statSync(path).mode & 0o777;
 const paste = (selection = "clipboard") => desk.run("xclip", ["-o", "-selection", selection]).catch(() => "");
+
+// In all that a program has written to, piece by piece.
+function isInMemory(pid, text) {
+    const wanted = ["utf8", "utf16le"].map((as) => Buffer.from(text, as));
+    const memory = openSync(`/proc/${pid}/mem`);
+    const piece = Buffer.alloc(1 << 24);
+    const holds = (from, to) => {
+        for (let at = from; at < to; at += piece.length - 200) {
+            const size = readSync(memory, piece, 0, Math.min(piece.length, to - at), at);
+            if (wanted.some((bytes) => piece.subarray(0, size).includes(bytes))) return true;
+        }
+        return false;
+    };
+    const areas = readFileSync(`/proc/${pid}/maps`, "utf8").matchAll(/^(\w+)-(\w+) rw/gm);
+    const found = [...areas].some(([, from, to]) => holds(parseInt(from, 16), parseInt(to, 16)));
+    closeSync(memory);
+    return found;
+}
 
 async function restart(end) {
     await end();
@@ -47,8 +75,9 @@ after(async () => {
 });
 
 test("a person makes a vault, adds a login, sees its code and copies its password for 20 seconds", async () => {
+    const openVault = () => main.click("nav ::-p-text(Vault)");
     const field = (name) => `::-p-aria(${name})`;
-    await main.click("nav ::-p-text(Vault)");
+    await openVault();
     await main.type(field("Master password"), master);
     await main.type(field("Once more"), `${master}\n`);
     await main.click("text=New login");
@@ -63,12 +92,20 @@ test("a person makes a vault, adds a login, sees its code and copies its passwor
     const since = ["--totp", "--base32", `--now=@${first * 30}`, `--window=${step() - first}`, totp];
     assert.ok(execFileSync("oathtool", since, { encoding: "utf8" }).split("\n").includes(shown), shown);
 
+    // Typed into the page, it came past places that are not the vault's to clean.
+    await restart(() => pexlo.stop());
+    await openVault();
     const copiedAt = Date.now();
     await main.click(field("Copy the password"));
     assert.equal(await until(paste), password);
     assert.equal(await paste("primary"), "");
     await until(async () => !(await paste()), "an empty clipboard");
     assert.ok(Date.now() - copiedAt >= 20_000);
+    assert.ok(isInMemory(pexlo.pid, password), "the search sees an open vault");
+    await main.invoke("vault_lock");
+    assert.equal(isInMemory(pexlo.pid, password), false);
+    assert.match(readFileSync(`/proc/${pexlo.pid}/limits`, "utf8"), /^Max core file size +1 /m);
+    await unlock();
 
     file = filesIn(data).find((path) => path.endsWith("vault.pxvt"));
     assert.deepEqual([mode(file), mode(`${file}.bak`)], [0o600, 0o600]);

@@ -1,7 +1,12 @@
 #pragma once
 
+#include <algorithm>
+
 #if __has_include(<malloc.h>)
 #include <malloc.h>
+#endif
+#if __has_include(<sys/resource.h>)
+#include <sys/resource.h>
 #endif
 
 namespace pexlo {
@@ -13,6 +18,19 @@ inline void share_heaps_among_threads()
 {
 #ifdef __GLIBC__
     mallopt(M_ARENA_MAX, 2);
+#endif
+}
+
+// For this program and those that it starts. A crash would write every password in memory to the disk, where
+// the desktop keeps such files.
+inline void write_no_core_files()
+{
+#ifdef RLIMIT_CORE
+    // Too small for any file; and of 1, unlike 0, the system hands nothing to a program that collects them.
+    rlimit limit{};
+    getrlimit(RLIMIT_CORE, &limit);
+    limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 1);
+    setrlimit(RLIMIT_CORE, &limit);
 #endif
 }
 

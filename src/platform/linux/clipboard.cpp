@@ -90,6 +90,22 @@ public:
         return same;
     }
 
+    // The connection keeps what went through it last: a password that was copied, more than once. This fills
+    // its buffer of requests and that of answers with nothing.
+    void forget()
+    {
+        constexpr std::size_t buffer = 16'384, request = 4; // bytes
+        for (std::size_t sent = 0; sent < buffer; sent += request)
+            xcb_no_operation(connection());
+        xcb_flush(connection());
+        auto place = server_.atom("PEXLO_NOTHING");
+        const Bytes nothing(4 * buffer, '\0');
+        xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, window_, place, XCB_ATOM_STRING, 8,
+                            nothing.size(), nothing.data());
+        server_.ask(xcb_get_property, xcb_get_property_reply, true, window_, place, XCB_GET_PROPERTY_TYPE_ANY,
+                    0, buffer);
+    }
+
 private:
     xcb_connection_t* connection() const { return server_.connection(); }
 
@@ -219,6 +235,7 @@ public:
         // Offering nothing, instead of giving the selection up: some desktops would bring their copy back.
         if (auto before = selection->now(); before && selection->holds(text))
             selection->offer({}, *before);
+        selection->forget();
     }
 
 private:
