@@ -73,6 +73,7 @@ void Account::load_token()
             core_.app->profile.set(*std::move(profile));
         core_.api->set_token(std::move(kept->token));
     }
+    core_.signed_in.emit();
     core_.emit_changed("app:changed");
     core_.connection->library->sync();
 }
@@ -83,19 +84,22 @@ Result<> Account::sign_in(Secret token)
     auto owner = core_.store->kv_get(owner_key);
     bool another = owner && *owner != owner_named(TRY(await_profile_of(token, number)));
 
-    std::scoped_lock lock(entering_);
-    if (number != sign_ins_)
-        return offline();
-    if (another) {
-        core_.sign_out();
-        if (core_.store->kv_get(owner_key))
-            return said(
-                "What the last account left on this PC could not be deleted, so nobody else can sign in. "
-                "Check the disk and try again.");
+    {
+        std::scoped_lock lock(entering_);
+        if (number != sign_ins_)
+            return offline();
+        if (another) {
+            core_.sign_out();
+            if (core_.store->kv_get(owner_key))
+                return said(
+                    "What the last account left on this PC could not be deleted, so nobody else can sign in. "
+                    "Check the disk and try again.");
+        }
+        token_.set(Secret(to_json(KeptToken{core_.api->origin(), token.copy()})));
+        core_.run([this] { keep_token(); });
+        core_.api->set_token(std::move(token));
     }
-    token_.set(Secret(to_json(KeptToken{core_.api->origin(), token.copy()})));
-    core_.run([this] { keep_token(); });
-    core_.api->set_token(std::move(token));
+    core_.signed_in.emit();
     return {};
 }
 

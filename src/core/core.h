@@ -90,6 +90,7 @@ public:
     // Forgets the account: its token, its data, and whatever runs for it.
     void sign_out();
     Signal<> signed_out; // each feature forgets what it holds of the account
+    Signal<> signed_in;  // from now on the service answers for an account
 
     // The program ends, and the clock still runs: the last moment for a request.
     Signal<> ending;

@@ -11,6 +11,12 @@ namespace {
 
 constexpr Milliseconds until_it_changes = Hours(24);
 
+void lock_vault(Core& core)
+{
+    core.vault->lock();
+    core.emit_changed("vault:locked");
+}
+
 std::shared_ptr<Bell> bell_for_changes(Core& core)
 {
     auto bell = std::make_shared<Bell>();
@@ -55,8 +61,9 @@ void keep_vault_copied(Core& core)
         copied = core.vault->changes();
     bool copy_there = true; // perhaps: an earlier run may have left one
     auto changed = bell_for_changes(core);
+    core.signed_in.listen([&core, changed] { core.clock->ring(*changed); });
     for (;;) {
-        if (copied == core.vault->changes())
+        if (copied == core.vault->changes() || !core.api->has_token())
             core.clock->wait(until_it_changes, *changed);
         if (!core.clock->wait(Seconds(3))) // further changes go along
             return;
@@ -81,11 +88,10 @@ void make_vault(Core& core)
     });
     // Without its add-on no command could lock it any more.
     core.modules->changed.listen([&core](std::string_view id) {
-        if (id != "vault" || core.modules->is_installed(id))
-            return;
-        core.vault->lock();
-        core.emit_changed("vault:locked");
+        if (id == "vault" && !core.modules->is_installed(id))
+            lock_vault(core);
     });
+    core.signed_out.listen([&core] { lock_vault(core); });
 }
 
 void begin_vault(Core& core)

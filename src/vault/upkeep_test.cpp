@@ -51,8 +51,12 @@ TEST_F(UpkeepTest, TellsThePageThatAnIdleVaultWasLocked)
     EXPECT_EQ(shell.count("vault:locked"), 1u);
 }
 
-TEST_F(UpkeepTest, LocksTheVaultWhenItsAddOnIsRemovedButNotWhenItIsUpdated)
+TEST_F(UpkeepTest, LocksTheVaultWhenItsAddOnIsRemovedOrTheAccountSignedOutButNotWhenItIsUpdated)
 {
+    core.sign_out();
+    EXPECT_FALSE(vault->status().unlocked);
+    EXPECT_EQ(shell.count("vault:locked"), 1u);
+    ASSERT_TRUE(vault->unlock(master_password));
     ASSERT_TRUE(core.modules->keep("vault", {.version = "2"}, "{}"));
     EXPECT_TRUE(vault->status().unlocked);
     ASSERT_TRUE(core.modules->remove("vault"));

@@ -57,7 +57,7 @@ Result<> Vault::create(const Secret& password)
     std::scoped_lock writing(writing_);
     if (exists())
         return said(taken);
-    TRY(write_vault_file(file_, sealed));
+    TRY(write(sealed));
     state_.set(Unlocked{{}, std::move(key), std::move(sealed), clock_->uptime()});
     return {};
 }
@@ -74,6 +74,7 @@ Result<> Vault::unlock(const Secret& password)
         return said("That is not the right password.");
     }
     guesses_.set({});
+    known_version_ = vault_version(opened.vault->sealed);
     copied_to_phone_ = opened.vault->content.phoneCopy;
     state_.set(std::move(opened.vault));
     note_change();
@@ -101,7 +102,7 @@ Result<> Vault::change_password(const Secret& current, const Secret& wanted)
         return rejected(423);
     }
     // Until the file is written the old password is the one that counts.
-    TRY(write_vault_file(file_, sealed));
+    TRY(write(sealed));
     delete_older_versions(file_);
     if (auto state = state_.lock(); *state) {
         (*state)->key = std::move(key);
@@ -225,9 +226,16 @@ Result<> Vault::change(const Edit& edit)
         vault.sealed = file = *std::move(sealed);
         phone_copy = vault.content.phoneCopy;
     }
-    TRY(write_vault_file(file_, file));
+    TRY(write(file));
     copied_to_phone_ = phone_copy;
     note_change();
+    return {};
+}
+
+Result<> Vault::write(const Bytes& file)
+{
+    TRY(write_vault_file(file_, file, known_version_));
+    known_version_ = vault_version(file);
     return {};
 }
 

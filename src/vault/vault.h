@@ -92,6 +92,7 @@ private:
 
     Result<Opened> open(const Secret& password);
     Result<> change(const Edit& edit);
+    Result<> write(const Bytes& file); // while `writing_` is held
     void note_change();
     std::string now() const;
 
@@ -101,6 +102,7 @@ private:
 
     // Held from a change until it is written, and always taken before `state_`.
     std::mutex writing_;
+    Bytes known_version_; // the file's, as it was last read or written here; guarded by `writing_`
     Guarded<std::optional<Unlocked>> state_;
     Guarded<Guesses> guesses_;
     std::atomic<std::uint64_t> changes_ = 0;

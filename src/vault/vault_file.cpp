@@ -1,9 +1,15 @@
 #include "vault/vault_file.h"
 
+#include <fstream>
+
+#include <fmt/format.h>
+
 #include "base/random.h"
 #include "crypto/crypto.h"
 
 namespace pexlo {
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -39,6 +45,40 @@ bool are_bearable(const KdfCosts& costs)
 Path beside(Path path, std::string_view ending)
 {
     return path += ending;
+}
+
+// It costs neither time nor room, where the disk knows second names.
+std::error_code give_second_name(const Path& file, const Path& name)
+{
+    std::error_code failed, ignored;
+    fs::create_hard_link(file, name, failed);
+    if (failed && failed != std::errc::file_exists)
+        fs::copy_file(file, name, failed);
+    if (!failed)
+        fs::permissions(name, fs::perms::owner_read | fs::perms::owner_write, ignored);
+    return failed;
+}
+
+Result<> keep_what_is_not(const Bytes& known_version, const Path& path)
+{
+    // A vault that vanished has left its older version, which the next write but one would replace.
+    auto latest = fs::exists(path) ? path : beside(path, ".bak");
+    Bytes start(ciphertext_at, '\0');
+    std::ifstream(latest, std::ios::binary).read(start.data(), ciphertext_at);
+    if (!fs::exists(latest) || start == known_version)
+        return {};
+    for (int number = 1;; ++number) {
+        auto kept = beside(path, number == 1 ? ".kept" : fmt::format(".kept{}", number));
+        std::error_code ignored;
+        if (fs::equivalent(latest, kept, ignored)) // by a write that failed afterwards
+            return {};
+        auto failed = give_second_name(latest, kept);
+        if (!failed)
+            return {};
+        if (failed != std::errc::file_exists)
+            return said("Another program has changed the vault, and Pexlo could not keep that version. Check "
+                        "that the disk is not full or protected.");
+    }
 }
 
 }
@@ -105,18 +145,20 @@ Result<Bytes> read_vault_file(const Path& path)
     return *std::move(file);
 }
 
-Result<> write_vault_file(const Path& path, std::string_view file)
+Bytes vault_version(std::string_view file)
 {
-    namespace fs = std::filesystem;
-    // A second name for the old file costs neither time nor room. It becomes the copy only once the new file
-    // stands, so a failed write leaves both versions as they were.
+    return Bytes(file.substr(0, ciphertext_at));
+}
+
+Result<> write_vault_file(const Path& path, std::string_view file, const Bytes& known_version)
+{
+    TRY(keep_what_is_not(known_version, path));
+    // The old file becomes the copy only once the new one stands, so a failed write leaves both versions as
+    // they were.
     auto previous = beside(path, ".bak.tmp");
-    std::error_code failed, ignored;
+    std::error_code ignored;
     fs::remove(previous, ignored);
-    fs::create_hard_link(path, previous, failed);
-    if (failed)
-        fs::copy_file(path, previous, failed);
-    fs::permissions(previous, fs::perms::owner_read | fs::perms::owner_write, ignored);
+    auto failed = give_second_name(path, previous);
 
     auto written = replace_file(path, file);
     if (written && !failed)
@@ -129,7 +171,7 @@ void delete_older_versions(const Path& path)
 {
     std::error_code ignored;
     for (auto ending : {".bak", ".bak.tmp", ".tmp"})
-        std::filesystem::remove(beside(path, ending), ignored);
+        fs::remove(beside(path, ending), ignored);
 }
 
 }

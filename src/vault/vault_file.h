@@ -39,8 +39,12 @@ Result<Bytes> seal_vault_file(const VaultData& content, const VaultKey& key);
 Result<std::optional<VaultData>> open_vault_file(std::string_view file, const VaultKey& key);
 
 Result<Bytes> read_vault_file(const Path& path);
-// The version before it stays beside it as NAME.bak.
-Result<> write_vault_file(const Path& path, std::string_view file);
+// No two versions of a vault begin alike.
+Bytes vault_version(std::string_view file);
+// The version before it stays beside it as NAME.bak. Where that is not the one that the caller knows, it
+// holds what nobody here has read: it stays as NAME.kept too, then NAME.kept2 and so on, which Pexlo never
+// touches.
+Result<> write_vault_file(const Path& path, std::string_view file, const Bytes& known_version);
 // Whatever earlier writes have left beside the file.
 void delete_older_versions(const Path& path);
 

@@ -134,6 +134,34 @@ TEST_F(VaultTest, LeavesNothingThatAnOldPasswordOpens)
     EXPECT_EQ(files(), 0);
 }
 
+TEST_F(VaultTest, KeepsAVaultThatItDidNotWrite)
+{
+    // Another PC's, that a synchronised folder brings while this one is open.
+    save({{"title", "here"}});
+    Vault elsewhere(pc.folders->root / "elsewhere.pxvt", clock, cheap_costs);
+    ASSERT_TRUE(elsewhere.create(master_password) && elsewhere.save_entry({.title = "there"}));
+    auto theirs = *read_file(elsewhere.file());
+    ASSERT_TRUE(replace_file(vault->file(), theirs));
+    block_writes();
+    EXPECT_FALSE(vault->save_entry({.title = "no room"}));
+    allow_writes();
+    save({{"title", "later"}});
+    save({{"title", "last"}});
+    EXPECT_THAT(titles_on_disk(), ElementsAre("here", "last", "later", "no room"));
+    EXPECT_EQ(read_file(beside(".kept")), theirs);
+
+    // The vault has vanished, and its older version holds what it had.
+    auto older = read_file(beside(".bak"));
+    vault->lock();
+    fs::remove(vault->file());
+    ASSERT_TRUE(vault->create(other_password));
+    save({{"title", "new"}});
+    ASSERT_TRUE(vault->wipe());
+    EXPECT_EQ(read_file(beside(".kept2")), older);
+    EXPECT_EQ(read_file(beside(".kept")), theirs);
+    EXPECT_FALSE(fs::exists(beside(".kept3")));
+}
+
 TEST_F(VaultTest, WhatIsSavedOrWipedDuringAnUnlockingStaysSo)
 {
     Vault slow(pc.folders->root / "slow.pxvt", clock, {16'384, 2, 1});
