@@ -5,7 +5,7 @@ let locked = asked.has("locked");
 
 export const answers: DemoAnswers = {
     vault_fill_card: () => ({
-        launcher: asked.has("web") ? "GOG" : "Steam",
+        launcher: asked.has("web") ? "signin.accounts.moorland-games.example" : "Steam",
         web: asked.has("web"),
         locked,
         choices: [
