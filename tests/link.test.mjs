@@ -104,7 +104,8 @@ test("strangers are sent away without a word, and the viewer keeps watching", as
     await stranger((socket) => socket.send(ticket() + " ".repeat(4096)));
     await stranger((socket) => socket.send(Buffer.from(ticket())));
     await stranger((socket) => Array.from({ length: 100 }, () => socket.send("x".repeat(1000), { fin: false })));
-    await Promise.all([stranger(() => {}), raw(randomBytes(9000)), raw(`GET / HTTP/1.1\r\nX: ${"x".repeat(100_000)}`)]);
+    await Promise.all([stranger(() => {}), raw(randomBytes(9000))]); // of one address, no more than two may wait
+    await raw(`GET / HTTP/1.1\r\nX: ${"x".repeat(100_000)}`);
     await Promise.all(Array.from({ length: 100 }, () => raw("")));
     await seesTheCardMove();
 });
@@ -144,24 +145,52 @@ test("a source that closes is told, and Stop leaves no encoder", async () => {
     assert.equal(await encoders(), "");
 });
 
+test("a TV gets in while a stranger knocks as fast as they can", async () => {
+    let busy = true;
+    const stranger = async () => {
+        while (busy) {
+            const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { localAddress: "127.0.0.2" }).on("error", () => {});
+            socket.on("open", () => socket.send('{"type":"ticket","ticket":"invented"}'));
+            await new Promise((resolve) => socket.on("close", resolve));
+        }
+    };
+    const strangers = Promise.all(Array.from({ length: 20 }, stranger));
+    const checks = () => host.service.peer.requests("POST A/app/link/accept").length;
+    const [before, since] = [checks(), Date.now()];
+    for (let tvs = 0; tvs < 4; ++tvs) {
+        const { socket, heard } = await call((socket) => socket.send(ticket()));
+        await until(() => heard.length, "the greeting");
+        socket.terminate();
+    }
+    const seconds = (Date.now() - since) / 1000;
+    assert.ok(checks() - before <= 4 * seconds + 1, `${checks() - before} checks in ${seconds} s`);
+    busy = false;
+    await strangers;
+});
+
 test("a ticket counts once, and a device with a key must prove its answer", async () => {
     for (const key of ["wrong", "secret"]) {
         const once = ticket({ key: "secret" });
         const caller = await call((socket) => socket.send(once));
         const next = (wanted) => until(() => caller.heard.find(({ type }) => type === wanted), wanted);
         const send = (message) => caller.socket.send(JSON.stringify(message));
-        await next("sources");
+        const { sources, current } = await next("sources");
+        assert.deepEqual(
+            [sources.map(({ id, thumb }) => [id, thumb])],
+            [[[current, null]]],
+            "only what is shown, without a picture",
+        );
         assert.equal(caller.heard[0].type, "hello");
         send({ type: "start", quality: "low" });
-        const sdp = await page.evaluate(
-            async (offer) => {
-                const connection = new RTCPeerConnection();
-                await connection.setRemoteDescription(offer);
-                return (await connection.createAnswer()).sdp;
-            },
-            await next("offer"),
-        );
-        send({ type: "answer", sdp, check: createHmac("sha256", key).update(sdp).digest("hex") });
+        const check = (key, sdp) => createHmac("sha256", key).update(sdp).digest("hex");
+        const offer = await next("offer");
+        assert.equal(offer.check, check("secret", offer.sdp));
+        const sdp = await page.evaluate(async (offer) => {
+            const connection = new RTCPeerConnection();
+            await connection.setRemoteDescription(offer);
+            return (await connection.createAnswer()).sdp;
+        }, offer);
+        send({ type: "answer", sdp, check: check(key, sdp) });
         send({ type: "source", id: "none" });
         await (key === "secret" ? next("problem") : caller.closed());
         const again = await call((socket) => socket.send(once));

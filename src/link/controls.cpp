@@ -47,10 +47,12 @@ double speed_of(double axis)
 
 }
 
-Controls::Controls(Input& input, Gamepads& gamepads, const Clock& clock, std::function<bool()> may_point)
+Controls::Controls(Input& input, Gamepads& gamepads, const Clock& clock, std::function<bool()> may_point,
+                   std::function<bool(Desktop::Aim)> reaches_shown)
     : input_(input)
     , clock_(clock)
     , may_point_(std::move(may_point))
+    , reaches_shown_(std::move(reaches_shown))
     , gamepad_(gamepads.plug_in())
     , tended_at_(clock.uptime())
 {}
@@ -116,13 +118,15 @@ void Controls::take_pointing(const std::string& type, const json& record)
             input_.move_pointer_to(shown->x + static_cast<int>(std::lround(*x * (shown->size.width - 1))),
                                    shown->y + static_cast<int>(std::lround(*y * (shown->size.height - 1))));
     } else if (type == "wheel") {
-        if (auto x = number("x", -10, 10), y = number("y", -10, 10); x && y)
+        if (auto x = number("x", -10, 10), y = number("y", -10, 10);
+            x && y && reaches_shown_(Desktop::Aim::Click))
             input_.turn_wheel(static_cast<int>(*x), static_cast<int>(*y));
     } else if (type == "button" && down.is_boolean()) {
         if (auto button = number("button", 0, 2))
-            input_.set_button(static_cast<Input::Button>(static_cast<int>(*button)), down.get<bool>());
+            set_button(static_cast<Input::Button>(static_cast<int>(*button)), down.get<bool>());
     } else if (type == "key" && down.is_boolean()) {
-        if (auto code = text_member(record, "code"))
+        if (auto code = text_member(record, "code");
+            code && (!down.get<bool>() || reaches_shown_(Desktop::Aim::Keys)))
             input_.set_key(*code, down.get<bool>());
     }
 }
@@ -142,7 +146,13 @@ void Controls::take_pad(const GamepadState& state)
     }
     for (auto [index, button] : {std::pair{0u, Input::Button::Left}, {1u, Input::Button::Right}})
         if (state.pressed(index) != before.pressed(index))
-            input_.set_button(button, state.pressed(index));
+            set_button(button, state.pressed(index));
+}
+
+void Controls::set_button(Input::Button button, bool down)
+{
+    if (!down || reaches_shown_(Desktop::Aim::Click))
+        input_.set_button(button, down);
 }
 
 void Controls::let_go()

@@ -30,7 +30,13 @@ struct ViewerControls : testing::Test {
     FakeGamepads gamepads;
     ManualClock clock;
     bool allowed = true;
-    std::optional<Controls> controls{std::in_place, input, gamepads, clock, [this] { return allowed; }};
+    bool covered = false;
+    std::optional<Controls> controls{std::in_place,
+                                     input,
+                                     gamepads,
+                                     clock,
+                                     [this] { return allowed; },
+                                     [this](Desktop::Aim) { return !covered; }};
 };
 
 constexpr auto key_down = R"({"type":"key","code":"KeyA","down":true})";
@@ -49,6 +55,20 @@ TEST_F(ViewerControls, OnlyRecordsThatReadAreCarriedOut)
         controls->take(record);
     controls->take(key_down + std::string(500, ' '));
     EXPECT_THAT(input.done.copy(), ElementsAre("to 200 150", "button 2 down", "wheel 0 -2"));
+}
+
+TEST_F(ViewerControls, WhatTheViewerDoesNotSeeGetsNothingButWhatWasHeldIsLetGo)
+{
+    controls->take(key_down);
+    pad({0});
+    covered = true;
+    for (const auto* record :
+         {R"({"type":"key","code":"KeyA","down":false})", R"({"type":"wheel","x":0,"y":1})",
+          R"({"type":"key","code":"KeyB","down":true})", R"({"type":"button","button":2,"down":true})"})
+        controls->take(record);
+    pad({1});
+    EXPECT_THAT(input.held.copy(), IsEmpty());
+    EXPECT_EQ(input.done.copy().size(), 4u);
 }
 
 TEST_F(ViewerControls, NothingStaysHeldWhenThePreferenceGoesOffOrTheViewerLeaves)

@@ -1,6 +1,6 @@
 #include "link/link.h"
 
-#include "api/device.h"
+#include "api/client.h"
 #include "base/json_members.h"
 #include "base/kept_record.h"
 #include "base/memory.h"
@@ -8,9 +8,6 @@
 #include "connection/connection.h"
 #include "link/session.h"
 #include "platform/gamepads.h"
-#include "platform/network.h"
-#include "platform/system_facts.h"
-#include "windows/toasts.h"
 #include "windows/windows.h"
 
 namespace pexlo {
@@ -19,7 +16,6 @@ namespace {
 
 constexpr std::uint16_t usual_port = 47770;
 constexpr int most_tickets_in_check = 16;
-constexpr auto port_is_closed = "Pexlo Link could not be switched on.";
 
 std::string listening_address()
 {
@@ -34,7 +30,9 @@ LinkHost::LinkHost(Core& core, const Path& folder)
     , prefs_file_(folder / "link.json")
     , prefs_(load_record<LinkPrefs>(prefs_file_))
     , state_({.enabled = prefs().enabled})
-{}
+{
+    core.signed_in.listen([this] { core_.clock->ring(switched_); });
+}
 
 LinkHostStatus LinkHost::status() const
 {
@@ -158,29 +156,10 @@ void LinkHost::report(const LinkSessionState& report)
         emit_state();
 }
 
-Result<std::vector<json>> LinkHost::read_devices()
-{
-    auto sign_outs = state_.copy().sign_outs;
-    auto devices = TRY(api_link_devices(*core_.api));
-    std::set<std::string> ids;
-    for (const auto& device : devices)
-        ids.insert(text_member(device, "id").value_or(""));
-    auto known = state_.with([&](State& state) {
-        return state.sign_outs == sign_outs ? std::exchange(state.known_devices, ids) : std::nullopt;
-    });
-    for (const auto& device : devices)
-        if (known && !known->contains(text_member(device, "id").value_or("")))
-            core_.toasts->show_link(text_member(device, "name").value_or("TV"));
-    return devices;
-}
-
 void LinkHost::keep_listening()
 {
-    // Nothing tells of a sign-in, nor of a port that has become free.
-    auto pause = [this] {
-        auto state = state_.copy();
-        return state.enabled && !state.listener ? Milliseconds(Seconds(2)) : Milliseconds(Hours(1));
-    };
+    // Nothing tells of a port that has become free.
+    auto pause = [this] { return state_.copy().error ? Milliseconds(Seconds(2)) : Milliseconds(Hours(1)); };
     std::uint64_t sign_outs = 0;
     do {
         auto state = state_.copy();
@@ -245,46 +224,12 @@ void LinkHost::close_port()
         emit_state();
 }
 
-void LinkHost::keep_registered()
-{
-    while (core_.clock->wait(Minutes(1), opened_) != Clock::Woke::Stopping) {
-        if (!state_.copy().listener)
-            continue;
-        (void)register_host();
-        (void)read_devices();
-    }
-}
-
 Result<> LinkHost::await_port()
 {
     for (int looks = 0; !state_.copy().listener; ++looks)
         if (looks == 30 || !core_.clock->wait(Milliseconds(200)))
             return said(state_.copy().error.value_or(port_is_closed));
     return {};
-}
-
-// Unless the service knows all of it already.
-Result<> LinkHost::register_host()
-{
-    std::scoped_lock in_order(registering_);
-    auto before = state_.copy();
-    if (!before.listener)
-        return said(port_is_closed);
-    json host{{"addresses", addresses_of(before.listener.get())},
-              {"name", core_.system.facts->computer_name()},
-              {"port", before.listener->port()}};
-    if (host == before.registered)
-        return {};
-    TRY(core_.api->send({.method = "PUT", .path = "/app/link/host", .body = host, .keep_session = true}));
-    if (auto state = state_.lock(); state->listener == before.listener)
-        state->registered = std::move(host);
-    return {};
-}
-
-std::vector<std::string> LinkHost::addresses_of(const Listener* listener) const
-{
-    auto only = listener ? listener->only_address() : std::nullopt;
-    return only ? std::vector{*only} : core_.system.network->addresses();
 }
 
 void LinkHost::check_ticket(CallerId caller, std::string_view text)

@@ -46,14 +46,16 @@ public:
     std::optional<EncoderKind> encoder_kind(); // may try them out first
     void report(const LinkSessionState& report);
 
-    // Reads the linked TVs, and shows a note for one that is new.
-    Result<std::vector<json>> read_devices();
-
     // Two endless loops, so that a slow service never keeps the port open.
     void keep_listening();
     void keep_registered();
 
+    // Reads the linked TVs, and shows a note for one that is new (registration.cpp).
+    Result<std::vector<json>> read_devices();
+
 private:
+    static constexpr auto port_is_closed = "Pexlo Link could not be switched on.";
+
     struct State {
         bool enabled = false;
         std::shared_ptr<Listener> listener;
@@ -68,11 +70,14 @@ private:
     void open_port();
     void close_port();
     Result<> await_port();
-    Result<> register_host();
-    std::vector<std::string> addresses_of(const Listener* listener) const;
     void check_ticket(CallerId caller, std::string_view message);
     void serve(const std::shared_ptr<SessionLine>& line, const LinkAsking& viewer);
     std::shared_ptr<SessionLine> line_of(CallerId caller);
+
+    // ---- registration.cpp ----
+
+    Result<> register_host();
+    std::vector<std::string> addresses_of(const Listener* listener) const;
 
     Core& core_;
     const Path prefs_file_;

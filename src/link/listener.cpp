@@ -15,10 +15,11 @@ namespace pexlo {
 
 namespace {
 
-constexpr std::size_t most_waiting = 8, longest_head = 8192, longest_knock = 4096, longest_message = 65536,
+constexpr std::size_t most_waiting = 8, most_waiting_at_one_address = 2;
+constexpr std::size_t longest_head = 8192, longest_knock = 4096, longest_message = 65536,
                       most_unsent = 1 << 20;
 constexpr int send_buffer = 65536; // left to itself, the system holds megabytes for one who does not read
-constexpr guint knock_millis = 5000, ping_seconds = 5, silence_millis = 15'000;
+constexpr guint knock_millis = 5000, between_knocks_millis = 250, ping_seconds = 5, silence_millis = 15'000;
 
 struct LetGo {
     void operator()(gpointer object) const { g_object_unref(object); }
@@ -31,6 +32,13 @@ struct LetGo {
 template <class T>
 using Owned = std::unique_ptr<T, LetGo>;
 using Watch = Owned<GSource>;
+
+std::string text_of(GSocketAddress* address)
+{
+    g_autofree char* text =
+        g_inet_address_to_string(g_inet_socket_address_get_address(G_INET_SOCKET_ADDRESS(address)));
+    return text;
+}
 
 // The answer to a request for a websocket; none to any other.
 std::optional<std::string> handshake_for(const std::string& head)
@@ -64,10 +72,8 @@ public:
         Owned<GSocketAddress> bound(g_socket_get_local_address(socket_.get(), nullptr));
         auto* place = G_INET_SOCKET_ADDRESS(bound.get());
         port_ = g_inet_socket_address_get_port(place);
-        if (auto* host = g_inet_socket_address_get_address(place); !g_inet_address_get_is_any(host)) {
-            g_autofree char* text = g_inet_address_to_string(host);
-            only_address_ = text;
-        }
+        if (!g_inet_address_get_is_any(g_inet_socket_address_get_address(place)))
+            only_address_ = text_of(bound.get());
         thread_ = std::thread([this] { run(); });
     }
     ~SoupListener() override
@@ -118,13 +124,14 @@ public:
     }
 
 private:
-    enum class Stage { Silent, Knocked, Admitted, Refused };
+    enum class Stage { Silent, Knocked, InCheck, Admitted, Refused };
     struct Caller {
         SoupListener& listener;
         CallerId id;
+        std::string address;
         Owned<GSocket> socket;
         Stage stage = Stage::Silent;
-        std::string head;
+        std::string head, knock;
         Meter meter{.ration = longest_knock + 64};
         Owned<SoupWebsocketConnection> websocket;
         Watch head_watch, deadline;
@@ -166,6 +173,7 @@ private:
                 job();
         }
         accepting.reset();
+        pause_.reset();
         g_socket_close(socket_.get(), nullptr);
         while (!callers_.empty())
             drop(callers_.begin()->first);
@@ -175,19 +183,18 @@ private:
     void accept()
     {
         Owned<GSocket> socket(g_socket_accept(socket_.get(), nullptr, nullptr));
-        if (!socket)
+        Owned<GSocketAddress> remote(socket ? g_socket_get_remote_address(socket.get(), nullptr) : nullptr);
+        if (!remote)
             return;
-        std::vector<CallerId> waiting;
-        for (const auto& [id, caller] : callers_)
-            if (caller.stage != Stage::Admitted)
-                waiting.push_back(id);
-        if (waiting.size() >= most_waiting)
-            drop(waiting.front());
+        auto address = text_of(remote.get());
+        if (!make_room_for(address))
+            return;
 
         g_socket_set_blocking(socket.get(), false);
         g_socket_set_option(socket.get(), SOL_SOCKET, SO_SNDBUF, send_buffer, nullptr);
         auto id = ++last_id_;
-        auto& caller = callers_.emplace(id, Caller{*this, id, std::move(socket)}).first->second;
+        auto& caller =
+            callers_.emplace(id, Caller{*this, id, std::move(address), std::move(socket)}).first->second;
         give_time(caller, knock_millis);
         caller.head_watch = when_readable(
             caller.socket.get(),
@@ -198,6 +205,28 @@ private:
                 return G_SOURCE_CONTINUE;
             },
             &caller);
+    }
+
+    // Whoever has not said anything gives way, the oldest first; whoever has does not. So a stranger who
+    // connects again and again only pushes out themselves.
+    bool make_room_for(const std::string& address)
+    {
+        std::vector<const Caller*> waiting, neighbours;
+        for (const auto& [id, caller] : callers_)
+            if (caller.stage != Stage::Admitted && caller.stage != Stage::Refused) {
+                waiting.push_back(&caller);
+                if (caller.address == address)
+                    neighbours.push_back(&caller);
+            }
+        bool crowded = neighbours.size() >= most_waiting_at_one_address;
+        if (!crowded && waiting.size() < most_waiting)
+            return true;
+        const auto& candidates = crowded ? neighbours : waiting;
+        auto silent = std::ranges::find(candidates, Stage::Silent, &Caller::stage);
+        if (silent == candidates.end())
+            return false;
+        drop((*silent)->id);
+        return true;
     }
 
     void give_time(Caller& caller, guint millis)
@@ -258,13 +287,31 @@ private:
         if (caller.stage == Stage::Silent && text.size() <= longest_knock) {
             caller.stage = Stage::Knocked;
             caller.deadline.reset();
-            events_.knocked(caller.id, std::move(text));
+            caller.knock = std::move(text);
+            if (!pause_)
+                hand_on_knock();
         } else if (caller.stage == Stage::Admitted && text.size() <= longest_message) {
             heard(caller);
             events_.spoke(caller.id, std::move(text));
         } else {
             refuse(caller);
         }
+    }
+    // A few in a second, in their order: each costs a request that this PC makes in its account's name.
+    void hand_on_knock()
+    {
+        pause_.reset();
+        auto next =
+            std::ranges::find(callers_, Stage::Knocked, [](auto& entry) { return entry.second.stage; });
+        if (next == callers_.end())
+            return;
+        auto& [id, caller] = *next;
+        caller.stage = Stage::InCheck;
+        auto again = [](gpointer self) -> gboolean {
+            return static_cast<SoupListener*>(self)->hand_on_knock(), G_SOURCE_REMOVE;
+        };
+        pause_ = watch(g_timeout_source_new(between_knocks_millis), again, this);
+        events_.knocked(id, std::move(caller.knock));
     }
     void heard(Caller& caller)
     {
@@ -304,6 +351,7 @@ private:
 
     // The thread's own.
     std::map<CallerId, Caller> callers_; // the oldest first
+    Watch pause_;                        // before the next knock is handed on
     bool closing_ = false;
     inline static std::atomic<CallerId> last_id_ = 0;
 };

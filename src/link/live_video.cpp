@@ -97,11 +97,14 @@ Result<> LiveVideo::start_encoder(PixelSize size)
     auto arguments = joined({
         {"-f", "rawvideo", "-pix_fmt", "nv12", "-probesize", "32", "-framerate",
          std::to_string(limits_.rate)},
+        // A still source has few pictures, and is to have a key picture as often as others.
+        {"-use_wallclock_as_timestamps", "1"},
+        // Of what comes in: named for the output only, a newer ffmpeg would convert to them from others.
+        {"-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709", "-color_range", "tv"},
         {"-video_size", fmt::format("{}x{}", size.width, size.height), "-i", "pipe:0"},
         program.video_arguments(kind_, kbps_, limits_.rate),
         without_delay(kind_),
-        {"-maxrate", rate, "-bufsize", fmt::format("{}k", kbps_ / 4), "-bf", "0"},
-        {"-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709", "-color_range", "tv"},
+        {"-maxrate", rate, "-bufsize", fmt::format("{}k", kbps_ / 4), "-bf", "0", "-fps_mode", "passthrough"},
         {"-f", "flv", "-flvflags", "no_duration_filesize", "-flush_packets", "1", "pipe:1"},
     });
     encoder_ =

@@ -31,6 +31,9 @@ public:
     virtual std::optional<ProcessId> foreground_process() = 0;
     virtual std::optional<FrontWindow> front_window() = 0;
     virtual void bring_to_front(std::uint64_t window) = 0; // with the keyboard; nothing when it is gone
+    // Whether keys, or a click where the pointer is, now reach this window or another of its program's.
+    enum class Aim { Keys, Click };
+    virtual bool reaches(Aim aim, std::uint64_t window) = 0;
     // `changed` is called on a thread of the watch's own whenever another window may be in front.
     virtual Hold watch_front(std::function<void()> changed) = 0;
     virtual std::uint32_t idle_seconds() = 0; // since the last key or mouse input; 0 when unknown

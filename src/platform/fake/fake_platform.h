@@ -160,6 +160,7 @@ public:
         return foreground ? std::optional(FrontWindow{*foreground, foreground, front_area}) : std::nullopt;
     }
     void bring_to_front(std::uint64_t window) override { brought_to_front.lock()->push_back(window); }
+    bool reaches(Aim, std::uint64_t window) override { return foreground == window; }
     Hold watch_front(std::function<void()> changed) override
     {
         front_changed = std::move(changed);

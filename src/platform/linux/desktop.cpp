@@ -69,6 +69,29 @@ public:
             [&](const XServer& server) { return activate(server, static_cast<xcb_window_t>(window)); });
     }
 
+    bool reaches(Aim aim, std::uint64_t window) override
+    {
+        return server_.ask([&](const XServer& server) {
+            auto process = server.process_of(static_cast<xcb_window_t>(window));
+            auto is_its = [&](xcb_window_t other) {
+                return other == window || (process && server.process_of(other) == process);
+            };
+            if (aim == Aim::Keys) {
+                auto active = server.active_window();
+                return active && is_its(*active);
+            }
+            // They lie in one another: the frame, the window, perhaps one that another process draws in it.
+            for (auto at = server.screen().root;;) {
+                auto pointer = server.ask(xcb_query_pointer, xcb_query_pointer_reply, at);
+                if (!pointer || !pointer->child)
+                    return false;
+                at = pointer->child;
+                if (is_its(at))
+                    return true;
+            }
+        });
+    }
+
     Hold watch_front(std::function<void()> changed) override
     {
         auto server = std::make_shared<XServer>();

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { LinkHostStatus, ShareSource } from "@/bridge";
-import { stateLine, tilesOf, type Asked } from "./wording";
+import { controllerLine, stateLine, tilesOf, type Asked } from "./wording";
 
 test("the state line says the most pressing thing", () => {
     const on = { enabled: true, encoderInstalled: true, running: true, source: { kind: "window", app: "game", title: "" } };
@@ -15,6 +15,12 @@ test("the state line says the most pressing thing", () => {
         [{}, null, "On - show this PC on a device below, or open Pexlo Link on your TV"],
     ];
     for (const [status, pending, line] of cases) expect(stateLine({ ...on, ...status } as LinkHostStatus, pending)).toBe(line);
+});
+
+test("playing is offered only where games see the controller", () => {
+    const line = (virtualController: boolean) => controllerLine({ pointerNow: true, virtualController } as LinkHostStatus);
+    expect(line(true)).toContain("to play instead");
+    expect(line(false)).not.toContain("play");
 });
 
 test("of a program's windows only the shown one is marked", () => {

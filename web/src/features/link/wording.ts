@@ -29,7 +29,8 @@ export function stateMark({ error, enabled, streaming }: LinkHostStatus) {
 }
 
 export function controllerLine({ pointerNow, virtualController }: LinkHostStatus) {
-    if (pointerNow) return "The TV's controller moves the pointer. Hold Back and Start for a second to play instead.";
+    if (pointerNow)
+        return `The TV's controller moves the pointer.${virtualController ? " Hold Back and Start for a second to play instead." : ""}`;
     if (virtualController) return "The TV's controller plays games as an Xbox controller.";
     return "The TV's controller is not available to games yet: install controller support in the settings.";
 }
