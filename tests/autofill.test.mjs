@@ -50,7 +50,8 @@ async function press(offer, selector) {
     await xdotool("mousemove", x, y, "click", "1");
 }
 
-// A browser that is slow to answer ends a fill. The offer then says so, and the person begins anew.
+// A browser that is slow to answer ends a fill, and the offer says so; or its page seems gone, and the offer goes too. The
+// person then begins anew.
 const fillIn = (address, prepare) =>
     until(async () => {
         const offer = await offerAt(address);
@@ -58,7 +59,7 @@ const fillIn = (address, prepare) =>
         await press(offer, "li button");
         const refused = () => offer.page.$("[role=alert]").catch(() => null);
         await until(async () => !(await offered()) || refused(), "the offer to close");
-        if (!(await offered())) return true;
+        if (!(await offered()) && (await value("user")) === username) return true;
         await offerAt("shop.example/login"); // so that the next offer is a fresh one
     }, `the login at ${address}`);
 

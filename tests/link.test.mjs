@@ -130,6 +130,32 @@ test("pointer and keys arrive only with the preference on, and nothing stays hel
     await input({ type: "key", code: "KeyB", down: true });
     await until(() => count("KeyRelease", "Shift_L") === 1, "the key's release");
     assert.equal(count("KeyPress", "b") + count("KeyPress", "B"), 0);
+
+    // Shown alone, the window comes to the front, and what covers it later is out of reach.
+    let above = "";
+    const cover = desk.spawn("stdbuf", ["-oL", "xev", "-name", "Cover", "-geometry", "300x300+650+350"], {
+        stdio: ["ignore", "pipe", "ignore"],
+    });
+    cover.stdout.on("data", (text) => (above += text));
+    const front = () => desk.run("xdotool", ["getactivewindow", "getwindowname"]).catch(() => "");
+    const comesToFront = (name) => until(async () => (await front()).trim() === name, `${name} in front`);
+    const click = async () => {
+        for (const down of [true, false]) await input({ type: "button", button: 0, down });
+    };
+    await comesToFront("Cover");
+    await main.invoke("link_set_prefs", { pointer: true });
+    await main.invoke("link_set_source", { kind: "window", app: "xev", title: "Event Tester" });
+    await comesToFront("Event Tester");
+    await sees("200x200");
+    await input({ type: "move", x: 0.5, y: 0.5 });
+    await desk.run("xdotool", ["search", "--name", "^Cover$", "windowactivate", "--sync"]);
+    await click();
+    await input({ type: "key", code: "KeyB", down: true });
+    await main.invoke("link_set_source", { kind: "window", app: "xev", title: "Event Tester" });
+    await comesToFront("Event Tester");
+    await until(async () => (await click(), seen.includes("ButtonPress")), "a click");
+    assert.doesNotMatch(above, /ButtonPress|KeyPress/);
+    assert.equal(count("KeyPress", "b"), 0);
 });
 
 test("a source that closes is told, and Stop leaves no encoder", async () => {

@@ -28,6 +28,8 @@ public:
     virtual bool take_answer(const std::string& sdp) = 0;
     virtual void take_candidate(unsigned line, const std::string& candidate) = 0;
     virtual State state() = 0;
+    // How often so far: a viewer asks when its picture has broken.
+    virtual std::size_t key_pictures_wanted() const = 0;
 
     // Neither waits: what the network does not take is dropped.
     virtual void send_picture(std::string_view access_unit) = 0; // from any thread
