@@ -62,27 +62,56 @@ void take_recorded(const SoundStream& stream, std::string& frames)
 
 class DeviceCapture final : public SoundCapture {
 public:
-    static std::unique_ptr<SoundCapture> open(const char* device)
+    enum class Kind { Output, Microphone };
+
+    static std::unique_ptr<SoundCapture> open(Kind kind)
     {
-        auto capture = std::make_unique<DeviceCapture>();
-        if (!(capture->server_ = SoundServer::connect()) ||
-            !(capture->stream_ = record(*capture->server_, device)))
+        auto server = SoundServer::connect();
+        // By its name: to PipeWire, "@DEFAULT_MONITOR@" is the microphone.
+        auto monitor = server && kind == Kind::Output ? server->monitor() : std::nullopt;
+        if (!server || (kind == Kind::Output && !monitor))
             return nullptr;
-        return await_ready(*capture->server_, capture->stream_) ? std::move(capture) : nullptr;
+        auto capture = std::make_unique<DeviceCapture>(kind, std::move(server));
+        return capture->begin(monitor ? monitor->c_str() : nullptr) ? std::move(capture) : nullptr;
     }
+
+    DeviceCapture(Kind kind, std::unique_ptr<SoundServer> server) : kind_(kind), server_(std::move(server)) {}
 
     bool read(std::string& frames, Milliseconds time) override
     {
         server_->run_until(
             [&, before = frames.size()] {
-                take_recorded(stream_, frames);
-                return frames.size() > before || has_ended(stream_);
+                if (std::exchange(changed_, false) && !is_wanted())
+                    stream_.reset();
+                if (stream_)
+                    take_recorded(stream_, frames);
+                return frames.size() > before || !goes_on();
             },
             time);
-        return !has_ended(stream_);
+        return goes_on();
     }
 
 private:
+    bool begin(const char* device)
+    {
+        if (!(stream_ = record(*server_, device)))
+            return false;
+        auto note = [](pa_stream*, void* changed) { *static_cast<bool*>(changed) = true; };
+        pa_stream_set_moved_callback(stream_.get(), note, &changed_);
+        server_->watch(PA_SUBSCRIPTION_MASK_SERVER, changed_);
+        return await_ready(*server_, stream_);
+    }
+    // The server leaves it where it is when other speakers are chosen, and moves it to the microphone when
+    // they are unplugged.
+    bool is_wanted()
+    {
+        const char* device = pa_stream_get_device_name(stream_.get());
+        return kind_ == Kind::Microphone || (device && device == server_->monitor());
+    }
+    bool goes_on() const { return stream_ && !has_ended(stream_); }
+
+    const Kind kind_;
+    bool changed_ = true; // its device, or the choice of speakers
     std::unique_ptr<SoundServer> server_;
     SoundStream stream_;
 };
@@ -94,13 +123,7 @@ public:
                 Sound::Tree tree)
         : server_(std::move(server)), processes_(std::move(processes)), root_(root), tree_(tree)
     {
-        auto note = [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* changed) {
-            *static_cast<bool*>(changed) = true;
-        };
-        pa_context_set_subscribe_callback(server_->context(), note, &changed_);
-        if (auto* asking =
-                pa_context_subscribe(server_->context(), PA_SUBSCRIPTION_MASK_SINK_INPUT, nullptr, nullptr))
-            pa_operation_unref(asking);
+        server_->watch(PA_SUBSCRIPTION_MASK_SINK_INPUT, changed_);
         follow_streams();
     }
 
@@ -206,9 +229,12 @@ public:
 
     std::unique_ptr<SoundCapture> capture_output() override
     {
-        return DeviceCapture::open("@DEFAULT_MONITOR@");
+        return DeviceCapture::open(DeviceCapture::Kind::Output);
     }
-    std::unique_ptr<SoundCapture> capture_microphone() override { return DeviceCapture::open(nullptr); }
+    std::unique_ptr<SoundCapture> capture_microphone() override
+    {
+        return DeviceCapture::open(DeviceCapture::Kind::Microphone);
+    }
     std::unique_ptr<SoundCapture> capture_tree(ProcessId root, Tree tree) override
     {
         auto server = SoundServer::connect();

@@ -60,12 +60,38 @@ std::vector<PlayedStream> SoundServer::played_streams()
             static_cast<std::vector<PlayedStream>*>(to)->push_back(
                 {info->index, static_cast<ProcessId>(std::strtoul(id, nullptr, 10)), info->corked != 0});
     };
-    if (auto* asking = pa_context_get_sink_input_info_list(context_, note, &streams)) {
-        if (!run_until([&] { return pa_operation_get_state(asking) != PA_OPERATION_RUNNING; }, patience))
-            pa_operation_cancel(asking);
-        pa_operation_unref(asking);
-    }
+    await(pa_context_get_sink_input_info_list(context_, note, &streams));
     return streams;
+}
+
+std::optional<std::string> SoundServer::monitor()
+{
+    std::optional<std::string> monitor;
+    auto note = [](pa_context*, const pa_sink_info* speakers, int, void* to) {
+        if (speakers && speakers->monitor_source_name)
+            *static_cast<std::optional<std::string>*>(to) = speakers->monitor_source_name;
+    };
+    await(pa_context_get_sink_info_by_name(context_, "@DEFAULT_SINK@", note, &monitor));
+    return monitor;
+}
+
+void SoundServer::watch(pa_subscription_mask_t kind, bool& changed)
+{
+    auto note = [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* to) {
+        *static_cast<bool*>(to) = true;
+    };
+    pa_context_set_subscribe_callback(context_, note, &changed);
+    if (auto* asking = pa_context_subscribe(context_, kind, nullptr, nullptr))
+        pa_operation_unref(asking);
+}
+
+void SoundServer::await(pa_operation* asking)
+{
+    if (!asking)
+        return;
+    if (!run_until([&] { return pa_operation_get_state(asking) != PA_OPERATION_RUNNING; }, patience))
+        pa_operation_cancel(asking);
+    pa_operation_unref(asking);
 }
 
 }

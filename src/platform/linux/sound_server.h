@@ -4,6 +4,8 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
+#include <string>
 #include <vector>
 
 #include <pulse/pulseaudio.h>
@@ -39,10 +41,15 @@ public:
     bool run_until(const std::function<bool()>& done, Milliseconds time);
 
     std::vector<PlayedStream> played_streams();
+    // The device that gives what the speakers play; none without speakers.
+    std::optional<std::string> monitor();
+    // From now on `changed` is set whenever something of that kind has changed.
+    void watch(pa_subscription_mask_t kind, bool& changed);
 
 private:
     SoundServer() = default;
     int run_once(Milliseconds time);
+    void await(pa_operation* asking);
 
     pa_mainloop* loop_ = pa_mainloop_new();
     pa_context* context_ = loop_ ? pa_context_new(pa_mainloop_get_api(loop_), "Pexlo") : nullptr;

@@ -1,0 +1,89 @@
+#include "platform/sound.h"
+
+#include <csignal>
+
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "base/files.h"
+#include "platform/linux/services.h"
+
+namespace pexlo {
+
+namespace {
+
+// Speakers that hum, a silent headset, and a microphone in a room that hums as well.
+class SoundTest : public testing::Test {
+protected:
+    SoundTest()
+    {
+        auto socket = (folder_ / "native").string();
+        server_ = fork();
+        if (server_ == 0) {
+            setenv("HOME", folder_.path().c_str(), 1);
+            setenv("XDG_RUNTIME_DIR", folder_.path().c_str(), 1);
+            execlp("pulseaudio", "pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--log-level=0",
+                   "-L", ("module-native-protocol-unix auth-anonymous=1 socket=" + socket).c_str(), nullptr);
+            _exit(127);
+        }
+        setenv("PULSE_SERVER", ("unix:" + socket).c_str(), 1);
+        while (pactl("info").empty() && waitpid(server_, nullptr, WNOHANG) == 0)
+            usleep(10'000);
+        for (std::string name : {"speakers", "room"}) {
+            pactl("load-module module-null-sink norewinds=1 sink_name=" + name);
+            pactl("load-module module-sine sink=" + name);
+        }
+        pactl("load-module module-remap-source master=room.monitor source_name=microphone");
+        pactl("set-default-source microphone");
+    }
+    ~SoundTest() override
+    {
+        kill(server_, SIGTERM);
+        waitpid(server_, nullptr, 0);
+    }
+
+    // What it answers; nothing when it fails.
+    static std::string pactl(const std::string& command)
+    {
+        std::string answer(4096, '\0');
+        auto* running = popen(("pactl " + command + " 2>/dev/null").c_str(), "r");
+        answer.resize(std::fread(answer.data(), 1, answer.size(), running));
+        return pclose(running) == 0 ? answer : "";
+    }
+    // Until it ends or something is heard.
+    static bool hears_something(SoundCapture& capture)
+    {
+        std::string frames;
+        while (capture.read(frames, Milliseconds(100)))
+            if (frames.find_first_not_of('\0') != frames.npos)
+                return true;
+        return frames.find_first_not_of('\0') != frames.npos;
+    }
+
+    std::shared_ptr<Sound> sound = linux_sound(nullptr);
+
+private:
+    TemporaryFolder folder_;
+    pid_t server_ = -1;
+};
+
+}
+
+TEST_F(SoundTest, WhatThePcPlaysIsNeverTheMicrophone)
+{
+    auto plug = pactl("load-module module-null-sink norewinds=1 sink_name=headset");
+    pactl("set-default-sink headset");
+    auto headset = sound->capture_output();
+    ASSERT_TRUE(headset);
+    pactl("set-default-sink speakers");
+    EXPECT_FALSE(hears_something(*headset)) << "it ends, for the speakers are chosen";
+    EXPECT_TRUE(hears_something(*sound->capture_output()));
+
+    pactl("set-default-sink headset");
+    headset = sound->capture_output();
+    pactl("unload-module " + plug);
+    EXPECT_FALSE(hears_something(*headset)) << "the server has moved it to the microphone";
+}
+
+}
