@@ -12,7 +12,6 @@ import {
     rmSync,
     statSync,
     symlinkSync,
-    utimesSync,
     writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -49,22 +48,6 @@ const refusal = (promise) => promise.then(() => assert.fail("It was not refused.
 const pitches = async (file, track) => [...new Set((await beepsIn(file, track)).map(({ hertz }) => hertz))].sort();
 const listed = async (name) => (await main.invoke("clips_list")).find((one) => one.name === name);
 
-// A clip is made of the segments that were written in the last seconds, and those hold less than a clip's length while
-// the encoder is behind. So the last seven in a row are dated ahead: the next clip is long enough to be cut.
-const enoughToCut = () =>
-    until(() => {
-        const buffer = join(recorderIn(home), "buffer");
-        try {
-            const names = readdirSync(buffer).sort();
-            const last = names.slice(-7);
-            for (const name of names) utimesSync(join(buffer, name), 0, last.includes(name) ? Date.now() / 1000 + 3600 : 0);
-            const [first, , , , , , open] = last.map((name) => Number(name.match(/\d+/)));
-            return open - first === 6;
-        } catch (failure) {
-            if (failure.code !== "ENOENT") throw failure;
-        }
-    }, "twelve recorded seconds");
-
 test("the encoder comes from the service, and no other bytes do", async () => {
     const on = "GET A/modules/components/{file}";
     const { installed, downloadBytes } = await studio.state();
@@ -89,17 +72,18 @@ test("the encoder comes from the service, and no other bytes do", async () => {
 test("the key saves the last seconds without a hole, game and Discord each on a track", async () => {
     await studio.record();
     await studio.buffered(2);
-    // What a clip ends with lies in the open segment: it must be on the disk before that is closed.
+    // What a clip ends with lies in the last piece: it must be on the disk before that is complete.
     const buffer = join(recorderIn(home), "buffer");
+    const film = join(buffer, readdirSync(buffer)[0]);
     const sizes = new Set();
     await until(() => {
-        const open = readdirSync(buffer).sort().at(-1);
-        sizes.add(`${open} ${statSync(join(buffer, open)).size}`);
-        return [...sizes].filter((one) => one.startsWith(open)).length > 3;
-    }, "the open segment to grow");
+        const last = readdirSync(film).sort().at(-1);
+        sizes.add(`${last} ${statSync(join(film, last)).size}`);
+        return [...sizes].filter((one) => one.startsWith(last)).length > 3;
+    }, "the last piece to grow");
 
     await studio.pexlo.notesStay(30);
-    await enoughToCut();
+    await studio.buffered(12);
     ({ clip } = await studio.press("alt+F8"));
     file = await studio.fileOf(clip);
     assert.deepEqual([clip.kind, clip.seconds, clip.size], ["video", 10, statSync(file).size]);
@@ -219,19 +203,20 @@ test("a screenshot never takes another one's name, and a deleted one lies in the
 test("a video that is empty, cut off or random gets a sentence and leaves nothing", async () => {
     const folder = join(dirname(file), "../Broken");
     mkdirSync(folder);
-    // In the middle of a picture: what ends between two is only a shorter video to ffmpeg.
-    const { packets } = await ffprobe("-select_streams", "v", "-show_entries", "packet=pos,size", file);
-    const { pos, size } = packets[packets.length >> 1];
-    const cut = readFileSync(file).subarray(0, Number(pos) + (size >> 1));
-    const broken = { "cut.mp4": cut, "empty.mp4": "", "random.mp4": randomBytes(50_000) };
-    for (const [name, bytes] of Object.entries(broken)) {
+    // Between two pictures: to ffmpeg, that is only a shorter video.
+    const { packets } = await ffprobe("-select_streams", "v", "-show_entries", "packet=pos", file);
+    const cut = readFileSync(file).subarray(0, Number(packets[packets.length >> 1].pos));
+    const broken = {
+        "cut.mp4": [cut, "That video ends too early."],
+        "empty.mp4": ["", "That file could not be read."],
+        "random.mp4": [randomBytes(50_000), "That file could not be read."],
+    };
+    for (const [name, [bytes, why]] of Object.entries(broken)) {
         writeFileSync(join(folder, name), bytes);
         const { id } = await listed(name);
-        assert.match(
-            await refusal(main.invoke("clips_export", { id, request: { start: 1, end: 9, target: "save" } })),
-            /^said:Th/,
-        );
-        assert.match(await refusal(main.invoke("clips_make_playable", { id })), /^said:Th/);
+        const exported = main.invoke("clips_export", { id, request: { start: 1, end: 9, target: "save" } });
+        assert.equal(await refusal(exported), `said:${why}`);
+        assert.equal(await refusal(main.invoke("clips_make_playable", { id })), `said:${why}`);
     }
     assert.deepEqual(readdirSync(folder).sort(), Object.keys(broken));
     assert.deepEqual(readdirSync(join(recorderIn(home), "proxies")), []);
@@ -258,19 +243,13 @@ test("a full disk gets a sentence and leaves no half file; with room again the c
     if (!disk) return t.skip("This user may not mount a disk.");
     await listed(clip.name);
     disk.fill();
-    // One that is shorter than asked for is only moved.
-    await studio.record({ folder: disk.folder, seconds: 600 });
-    await enoughToCut();
-    assert.equal(await refusal(studio.save("clips_clip_now")), "said:The clip could not be saved.");
     await studio.record({ folder: disk.folder });
-    await enoughToCut();
-    assert.equal(await refusal(studio.save("clips_clip_now")), "said:The clip could not be cut: The disk is full.");
+    assert.equal(await refusal(studio.save("clips_clip_now")), "said:The clip could not be saved: The disk is full.");
     assert.equal(await refusal(studio.save("clips_screenshot_now")), "said:The screen could not be captured: The disk is full.");
     const exported = main.invoke("clips_export", { id: clip.id, request: { start: 1, end: 2, target: "save" } });
     assert.equal(await refusal(exported), "said:The copy could not be made: The disk is full.");
     assert.deepEqual(readdirSync(join(disk.folder, "Desktop")), []);
     disk.free();
-    await enoughToCut();
     await ffmpeg("-xerror", "-i", await studio.fileOf(await studio.save("clips_clip_now")), "-f", "null", "-");
 });
 

@@ -121,8 +121,9 @@ describe("games on the socket", () => {
         });
 
         const params = `params { key: "wave" value { number: 3 } } params { key: "map" value { text: "Fjörd" } }`;
-        assert.equal(await game.ask("SET_PRESENCE", `line: "Defending" ${params}`), "");
-        const { displayName, sdk } = await friendsSee("Defending");
+        const line = `Defending ${"ö".repeat(118)}`;
+        assert.equal(await game.ask("SET_PRESENCE", `line: "${line.replace(" ", "\\n")}${"!".repeat(60_000)}" ${params}`), "");
+        const { displayName, sdk } = await friendsSee(line);
         assert.deepEqual([displayName, sdk.app, sdk.params], ["Drumlin", "drumlin", { wave: 3, map: "Fjörd" }]);
         assert.match(await game.ask("GET_TICKET"), /^ticket: "[\w-]{43}" expires_at: "20.+"$/);
         for (const [method, payload, expected] of [
@@ -217,14 +218,7 @@ describe("games on the socket", () => {
     });
 });
 
-// On a busy machine a piece of the recording is written long after the screen showed its last picture.
-async function encoderLag({ desk, pexlo }, time) {
-    const pieces = (await desk.run("find", [pexlo.home, "-name", "seg-*.ts"])).trim().split("\n").sort();
-    const piece = pieces.findLast((file) => statSync(file).mtimeMs <= time);
-    return Math.round(statSync(piece).mtimeMs - (await clockIn(piece)).at(-1));
-}
-
-test("a moment becomes a clip with its marker on it", async (context) => {
+test("a moment's clip holds just what was asked for, with its marker on the moment's own picture", async (context) => {
     const studio = await openStudio({ size: "320x240", sound: false, env: { LANGUAGE: "sk" } });
     context.after(studio.close);
     await studio.main.invoke("clips_recorder_install");
@@ -234,21 +228,33 @@ test("a moment becomes a clip with its marker on it", async (context) => {
     const reply = game.ask("CONNECT", hello("drumlin"));
     await press(await questionAbout(studio.pexlo, "Drumlin"), "Allow");
     await reply;
-    await studio.buffered(14);
+    await studio.buffered(6);
 
-    const saved = studio.main.next("clips:new");
-    await studio.state(); // it listens by now
-    const [happened, counter] = [Date.now() - 9000, process.hrtime.bigint() - 9_000_000_000n];
+    const [happened, counter] = [Date.now(), process.hrtime.bigint()];
     const titles = `title { key: "en" value: "Ace" } title { key: "cs" value: "Eso" }`;
-    const moment = `qpc: ${counter} moment_key: "ace" before_ms: 4000 after_ms: 2000 ${titles} game_name: "Drumlin"`;
-    assert.equal(await game.ask("MARK_MOMENT", `importance: 2 ${moment}`), "");
-    assert.equal(await game.ask("MARK_MOMENT", `importance: 3 ${moment}`), "accepted: true");
-
-    const file = await studio.fileOf(await within(saved, "the clip"));
-    const [marker] = JSON.parse(readFileSync(`${file}.pexlo.json`, "utf8")).markers;
-    assert.equal(marker.title, "Eso");
-    const off = (await clockIn(file))[Math.round(marker.at * 30)] - happened;
-    context.diagnostic(`The marker stands at ${marker.at} s, ${off} ms from the moment.`);
-    const lag = await encoderLag(studio, happened + 5000);
-    assert.ok(off < 5000 && off > -5000 - lag, `${off} ms, with an encoder that is ${lag} ms behind`);
+    const mark = (importance, [before, after]) =>
+        game.ask(
+            "MARK_MOMENT",
+            `importance: ${importance} qpc: ${counter} before_ms: ${before * 1000} after_ms: ${after * 1000} ${titles} game_name: "Drumlin"`,
+        );
+    assert.equal(await mark(2, [1, 1]), "");
+    for (const seconds of [
+        [1, 1],
+        [5, 3],
+    ]) {
+        const saved = studio.main.next("clips:new");
+        await studio.state(); // it listens by now
+        assert.equal(await mark(3, seconds), "accepted: true");
+        const file = await studio.fileOf(await within(saved, "the clip"));
+        const [marker] = JSON.parse(readFileSync(`${file}.pexlo.json`, "utf8")).markers;
+        assert.equal(marker.title, "Eso");
+        const clock = await clockIn(file);
+        const shown = [clock[0], clock[Math.round(marker.at * 30)], clock.at(-1)].map((time) => time - happened);
+        const wanted = [-seconds[0] * 1000, 0, seconds[1] * 1000];
+        context.diagnostic(`${shown} ms from the moment, where ${wanted} were asked for.`);
+        assert.ok(
+            shown.every((time, i) => Math.abs(time - wanted[i]) < 500),
+            `${shown}`,
+        );
+    }
 });

@@ -92,6 +92,12 @@ void ManualClock::advance(Milliseconds time)
     wake_sleepers(nullptr);
 }
 
+void ManualClock::set_by(Milliseconds difference)
+{
+    std::scoped_lock lock(mutex_);
+    start_ += difference.count();
+}
+
 void ManualClock::await_sleepers(int count)
 {
     std::unique_lock lock(mutex_);

@@ -82,6 +82,7 @@ public:
     Milliseconds uptime() const override;
 
     void advance(Milliseconds time);
+    void set_by(Milliseconds difference); // the PC's clock alone
     // Returns once this many threads wait on the clock: moving it earlier could pass them by.
     void await_sleepers(int count);
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <fmt/format.h>
+
 #include "base/text.h"
 
 namespace pexlo {
@@ -37,24 +39,44 @@ Path sidecar_path(Path clip)
     return clip += sidecar_ending;
 }
 
-Result<ReservedFile> ReservedFile::reserve(const Path& folder, std::string_view stem,
-                                           const std::function<std::string(int)>& ending)
+Result<NewFile> NewFile::begin(const Path& folder, std::string_view stem, Ending ending)
 {
-    auto text = utf8_lossy(stem);
-    for (int attempt = 1;; ++attempt) {
-        auto end = ending(attempt);
-        while (text.size() + end.size() > longest_name)
-            text.resize(first_chars(text, count_chars(text) - 1).size());
-        auto path = folder / (text + end);
-        if (TRY(create_file(path, "")))
-            return ReservedFile(std::move(path));
-    }
+    NewFile file(folder, utf8_lossy(stem), std::move(ending));
+    file.unfinished_ = TRY(file.take_name(".part"));
+    return file;
 }
 
-ReservedFile::~ReservedFile()
+NewFile::~NewFile()
 {
-    if (!path_.empty())
-        discard(path_);
+    if (!unfinished_.empty())
+        discard(unfinished_);
+}
+
+Result<Path> NewFile::keep()
+{
+    auto path = TRY(take_name(""));
+    std::error_code error;
+    std::filesystem::rename(unfinished_, path, error);
+    if (error) {
+        discard(path);
+        return said(error.message());
+    }
+    unfinished_.clear();
+    return path;
+}
+
+// By an empty file, so that nobody else chooses it.
+Result<Path> NewFile::take_name(std::string_view added) const
+{
+    auto stem = stem_;
+    for (int attempt = 1;; ++attempt) {
+        auto end = ending_(attempt);
+        while (stem.size() + end.size() > longest_name)
+            stem.resize(first_chars(stem, count_chars(stem) - 1).size());
+        auto path = folder_ / fmt::format("{}{}{}", stem, end, added);
+        if (TRY(create_file(path, "")))
+            return path;
+    }
 }
 
 bool make_folder(const Path& folder)

@@ -16,25 +16,36 @@ void prune_folder_to_size(const Path& folder, std::uint64_t limit);
 // Where the moments that a game marked in a clip are noted.
 Path sidecar_path(Path clip);
 
-// The first name that was free, taken by an empty file so that nobody else chooses it. Unless it is kept,
-// the file is removed again with whatever was written to it.
-class ReservedFile {
+// A clip or picture in the making. It is written beside its place, where nobody takes it for a finished one,
+// and goes with this object unless it is kept.
+class NewFile {
 public:
-    // The name is the stem, cut where the whole would be too long, and the ending for the first, second, …
+    // Its name is the stem, cut where the whole would be too long, and the ending for the first, second, …
     // try. Missing folders are made.
-    static Result<ReservedFile> reserve(const Path& folder, std::string_view stem,
-                                        const std::function<std::string(int attempt)>& ending);
+    using Ending = std::function<std::string(int attempt)>;
+    static Result<NewFile> begin(const Path& folder, std::string_view stem, Ending ending);
 
-    ReservedFile(ReservedFile&& other) noexcept : path_(std::exchange(other.path_, {})) {}
-    ~ReservedFile();
+    NewFile(NewFile&& other) noexcept
+        : folder_(std::move(other.folder_))
+        , stem_(std::move(other.stem_))
+        , ending_(std::move(other.ending_))
+        , unfinished_(std::exchange(other.unfinished_, {}))
+    {}
+    ~NewFile();
 
-    const Path& path() const { return path_; }
-    Path keep() { return std::exchange(path_, {}); }
+    const Path& path() const { return unfinished_; }
+    Result<Path> keep(); // gives it the first name that is free
 
 private:
-    explicit ReservedFile(Path path) : path_(std::move(path)) {}
+    NewFile(Path folder, std::string stem, Ending ending)
+        : folder_(std::move(folder)), stem_(std::move(stem)), ending_(std::move(ending))
+    {}
+    Result<Path> take_name(std::string_view added) const;
 
-    Path path_;
+    Path folder_;
+    std::string stem_;
+    Ending ending_;
+    Path unfinished_;
 };
 
 bool make_folder(const Path& folder); // with those above it; true when it is there afterwards

@@ -35,23 +35,30 @@ TEST(ClipFolder, ListsItsOwnFilesOnly)
     EXPECT_TRUE(entry_at(folder / "new.mp4"));
 }
 
-TEST(ClipFolder, ReservesTheFirstFreeNameThatFits)
+TEST(ClipFolder, ANewFileGetsTheFirstFreeNameThatFitsOnceItIsComplete)
 {
     TemporaryFolder folder;
     std::string stem;
     for (int i = 0; i < 100; ++i)
         stem += "漢";
-    auto reserve = [&] {
-        return ReservedFile::reserve(folder / "game", stem,
-                                     [](int n) { return " " + std::to_string(n) + ".mp4"; });
+    auto begin = [&] {
+        return NewFile::begin(folder / "game", stem, [](int n) { return " " + std::to_string(n) + ".mp4"; });
     };
-    auto first = reserve()->keep();
-    auto second = reserve()->path();
-    EXPECT_THAT(first.string(), testing::EndsWith("漢 1.mp4"));
-    EXPECT_THAT(second.string(), testing::EndsWith("漢 2.mp4"));
-    EXPECT_TRUE(is_utf8(first.string()));
-    EXPECT_TRUE(create_file(sidecar_path(first), "{}"));
-    EXPECT_FALSE(entry_at(second)) << "it was not kept";
+    auto names = [&] {
+        std::vector<std::string> endings;
+        for (const auto& file : clip_folder_files(folder / "game"))
+            endings.push_back(file.name.substr(file.name.find(' ')));
+        return endings;
+    };
+    {
+        auto first = begin(), second = begin(), dropped = begin();
+        EXPECT_THAT(names(), testing::UnorderedElementsAre(" 1.mp4.part", " 2.mp4.part", " 3.mp4.part"));
+        auto path = second->keep().value();
+        EXPECT_TRUE(is_utf8(path.string()));
+        EXPECT_TRUE(create_file(sidecar_path(path), "{}"));
+        EXPECT_THAT(first->keep()->string(), testing::EndsWith("漢 2.mp4"));
+    }
+    EXPECT_THAT(names(), testing::UnorderedElementsAre(" 1.mp4", " 1.mp4.pexlo.json", " 2.mp4"));
 }
 
 }

@@ -40,17 +40,12 @@ Clips::Clips(Core& core, const Path& folder)
     : encoder(core, folder / "recorder")
     , recorder(core, encoder, folder / "recorder")
     , saver(core, encoder, recorder)
+    , moments(core, recorder, saver)
     , triggers(core, recorder, saver)
     , library(core.system, folder)
     , thumbnails(encoder, folder / "thumbs")
     , editor(core, encoder, recorder, library, folder / "recorder")
 {}
-
-Hold Clips::keep_moments()
-{
-    ++recorder.moment_sessions;
-    return Hold([this] { --recorder.moment_sessions; });
-}
 
 void make_clips(Core& core)
 {

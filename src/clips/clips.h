@@ -4,11 +4,12 @@
 //   the video programs         core.clips->encoder
 //   a program's sound          core.system.sound->capture_tree(process, Sound::Tree::Only)
 //   all sound but Pexlo's      capture_other_programs, and SoundPacer where a stream must not pause
-//   a game's moments           core.clips->saver.mark_moment, and keep_moments while it may mark any
+//   a game's moments           core.clips->moments.mark, and recorder.keep_a_minute while it may mark any
 #pragma once
 
 #include "clips/editor/editor.h"
 #include "clips/library/thumbnails.h"
+#include "clips/recorder/moments.h"
 #include "clips/recorder/triggers.h"
 #include "clips/sound/pacer.h"
 #include "clips/sound/scout.h"
@@ -20,12 +21,10 @@ class Clips {
 public:
     Clips(Core& core, const Path& folder);
 
-    // For as long as this is held, the recording reaches back a minute at least.
-    Hold keep_moments();
-
     Encoder encoder;
     Recorder recorder;
     Saver saver;
+    Moments moments;
     Triggers triggers;
     ClipLibrary library;
     Thumbnails thumbnails;

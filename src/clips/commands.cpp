@@ -6,7 +6,7 @@
 #include "clips/clip_folder.h"
 #include "clips/clips.h"
 #include "clips/library/clip_files.h"
-#include "clips/recorder/segments.h"
+#include "clips/recorder/film.h"
 #include "core/app_state.h"
 #include "e2e/e2e.h"
 #include "files/outgoing.h"
@@ -74,10 +74,9 @@ Result<RecorderState> clips_recorder_state(Core& core)
         state.recording = status.running->has_begun;
         state.encoder = clips.encoder.label(status.running->kind);
         state.tracks = status.running->tracks;
-        auto finished = std::ssize(list_segments(clips.recorder.buffer_folder)) - 1;
-        state.buffered =
-            static_cast<std::uint32_t>(std::clamp<std::int64_t>(finished * segment_seconds, 0, 600));
     }
+    if (auto film = clips.recorder.film())
+        state.buffered = static_cast<std::uint32_t>(std::min(film->finished(), Seconds(600)).count());
     for (auto kind : clips.encoder.known_usable())
         state.encoders.push_back(clips.encoder.label(kind));
     for (std::uint32_t index = 0; const auto& monitor : core.system.screens->monitors()) {

@@ -4,6 +4,7 @@
 
 #include <pexlo.pb.h>
 
+#include "base/characters.h"
 #include "base/text.h"
 #include "clips/clips.h"
 #include "library/library.h"
@@ -13,6 +14,8 @@
 namespace pexlo {
 
 namespace {
+
+constexpr int most_params = 16;
 
 template <class Message>
 Result<Message> decode(const std::string& payload)
@@ -24,10 +27,21 @@ Result<Message> decode(const std::string& payload)
     return word("not a " + name.substr(name.rfind('.') + 1));
 }
 
+// What friends are told is short, whatever the game sends.
+std::string one_line(std::string_view text)
+{
+    std::string line;
+    for (std::size_t position = 0; position < text.size();) {
+        auto character = next_char(text, position);
+        append_char(line, is_control(character) ? ' ' : character);
+    }
+    return std::string(first_chars(trim(line), 128));
+}
+
 json json_of(const sdk::Value& value)
 {
     if (value.has_text())
-        return value.text();
+        return one_line(value.text());
     if (value.has_truth())
         return value.truth();
     if (!value.has_number() || !std::isfinite(value.number()))
@@ -111,7 +125,7 @@ Result<std::string> GameSession::connect(const std::string& payload)
                 reply.add_scopes(scopes_.emplace_back(scope));
     }
     if (holds(scopes_, "moments"))
-        longer_recording_ = core_.clips->keep_moments();
+        longer_recording_ = core_.clips->recorder.keep_a_minute();
     return reply.SerializeAsString();
 }
 
@@ -162,13 +176,15 @@ Result<> GameSession::require(const std::string& scope) const
 Result<std::string> GameSession::set_presence(const std::string& payload)
 {
     auto request = TRY(decode<sdk::SetPresenceRequest>(payload));
+    if (request.params_size() > most_params)
+        return word("too many params");
     SdkPresence presence{.app = game_.app,
                          .environment = game_.environment,
                          .name = title_,
-                         .line = request.line(),
+                         .line = one_line(request.line()),
                          .params = json::object()};
     for (const auto& param : request.params())
-        presence.params[param.first] = json_of(param.second);
+        presence.params[one_line(param.first)] = json_of(param.second);
     line_.set(*connection_, std::move(presence));
     return "";
 }
@@ -199,13 +215,13 @@ Result<std::string> GameSession::mark_moment(const std::string& payload)
     auto request = TRY(decode<sdk::MarkMomentRequest>(payload));
     sdk::MarkMomentReply reply;
     reply.set_accepted(
-        core_.clips->saver.mark_moment({.key = request.moment_key(),
-                                        .game = request.game_name(),
-                                        .title = in_players_language(request.title()),
-                                        .at = core_.clock->unix_millis() - age_of(request.qpc()).count(),
-                                        .importance = request.importance(),
-                                        .before = Milliseconds(request.before_ms()),
-                                        .after = Milliseconds(request.after_ms())}));
+        core_.clips->moments.mark({.key = request.moment_key(),
+                                   .game = request.game_name(),
+                                   .title = in_players_language(request.title()),
+                                   .at = core_.clock->unix_millis() - age_of(request.qpc()).count(),
+                                   .importance = request.importance(),
+                                   .before = Milliseconds(request.before_ms()),
+                                   .after = Milliseconds(request.after_ms())}));
     return reply.SerializeAsString();
 }
 

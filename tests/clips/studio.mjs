@@ -1,5 +1,5 @@
-// A desk with a running clock and two beeping programs (stage.c), a Pexlo that can record it, and ways to look into what
-// it made.
+// A desk with a running clock and two beeping programs (stage.c) in a room that hums, which only the microphone hears; a
+// Pexlo that can record it; and ways to look into what it made.
 
 import { execFile } from "node:child_process";
 import { copyFileSync, existsSync, readFileSync } from "node:fs";
@@ -13,6 +13,7 @@ import { within } from "../waiting.mjs";
 
 export const game = { hertz: 440, phase: 0 };
 export const discord = { hertz: 880, phase: 1000 };
+const hum = 1400;
 
 export const run = async (file, args) =>
     (await promisify(execFile)(file, args, { encoding: "buffer", maxBuffer: 1 << 28 })).stdout;
@@ -44,6 +45,7 @@ export async function openStudio({ size = "640x360", sound = true, shows = "cloc
         if (sound) {
             desk.spawn(stage, ["beep", game.hertz, game.phase]);
             desk.spawn(join(desk.folder, "Discord"), ["beep", discord.hertz, discord.phase]);
+            await desk.run("pactl", ["load-module", "module-sine", "sink=room", `frequency=${hum}`]);
         }
         ({ pexlo, main } = await startSignedIn({ desk, service, as: "mira", modules: ["clips"], ...options }));
         const state = () => main.invoke("clips_recorder_state");
@@ -133,7 +135,8 @@ export async function beepsIn(file, track) {
                         samples.slice(i, i + 400).reduce((sum, one, k) => sum + one * wave((2 * Math.PI * hertz * k) / rate), 0),
                     ),
                 );
-            beeps.push({ at: i / rate, hertz: strength(game.hertz) > strength(discord.hertz) ? game.hertz : discord.hertz });
+            const [hertz] = [game.hertz, discord.hertz, hum].sort((a, b) => strength(b) - strength(a));
+            beeps.push({ at: i / rate, hertz });
         }
         loud = i;
     }

@@ -17,6 +17,7 @@ namespace {
 constexpr std::uint64_t discord_limit = 20'000'000, copies_limit = std::uint64_t{3} << 30; // bytes
 constexpr int most_passes = 3;
 constexpr std::size_t most_markers = 64;
+constexpr double longest_shortfall = 1; // seconds: the tracks of a whole video differ a little, too
 
 std::uint64_t size_of(const Path& file)
 {
@@ -42,12 +43,12 @@ Path export_folder(const Path& output, const Path& clip)
     return output / (name.empty() ? "Desktop" : name);
 }
 
-Result<ReservedFile> reserve_copy(const Path& output, const Path& clip, std::string_view label)
+Result<NewFile> begin_copy(const Path& output, const Path& clip, std::string_view label)
 {
     auto folder = export_folder(output, clip);
     if (!make_folder(folder))
         return said("The folder for the copy could not be made.");
-    return ReservedFile::reserve(folder, clip.stem().string(), [&](int attempt) {
+    return NewFile::begin(folder, clip.stem().string(), [label](int attempt) {
         return attempt > 1 ? fmt::format(" ({} {}).mp4", label, attempt) : fmt::format(" ({}).mp4", label);
     });
 }
@@ -95,16 +96,15 @@ Result<ExportResult> Editor::export_clip(const std::string& id, ExportRequest re
     request = TRY(checked_request(std::move(request), probe));
     auto kind = TRY(encoder_.pick());
     bool for_discord = request.target == ExportTarget::Discord;
-    auto file = TRY(reserve_copy(recorder_.output_folder(), clip, for_discord ? "discord" : "edit"));
+    auto file = TRY(begin_copy(recorder_.output_folder(), clip, for_discord ? "discord" : "edit"));
     auto pass = for_discord ? pass_for_size(request, probe, discord_limit) : pass_for_saving(probe);
     auto seconds = request.end - request.start;
 
     tell_progress(id, 0);
     for (int passes = 1;; ++passes) {
         auto arguments = export_arguments(encoder_, kind, clip, probe, request, pass);
-        if (auto run = encoder_.run(joined({arguments, {file.path().string()}}), with_progress(id, seconds));
-            !run)
-            return said("The copy could not be made: " + run.error().message());
+        TRY(run(joined({arguments, {"-f", "mp4", file.path().string()}}), id, seconds,
+                "The copy could not be made"));
         auto size = size_of(file.path());
         if (!for_discord || size <= discord_limit)
             break;
@@ -112,7 +112,7 @@ Result<ExportResult> Editor::export_clip(const std::string& id, ExportRequest re
             return said("It could not be made small enough for Discord. Try a shorter part.");
         pass.video_kbps = static_cast<std::uint32_t>(discord_limit * pass.video_kbps * 94 / 100 / size);
     }
-    auto path = file.keep();
+    auto path = TRY(file.keep());
     bool copied = for_discord && core_.system.clipboard->copy_file(path);
     tell_progress(id, 1);
     return ExportResult{library_.register_file(path), path.filename().string(), size_of(path), seconds,
@@ -159,20 +159,17 @@ Result<> Editor::convert(const std::string& id, const Path& clip, const Path& co
 
     auto part = Path(copy) += ".part";
     tell_progress(id, 0);
-    auto run = encoder_.run(joined({{"-i", clip.string(), "-map", "0:v:0", "-map", "0:a:0?"},
-                                    {"-vf", fit_for_encoder({probe.width, probe.height}, kind)},
-                                    encoder_.video_arguments(kind, kbps, usual_fps(probe)),
-                                    {"-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart"},
-                                    {"-f", "mp4", part.string()}}),
-                            with_progress(id, probe.duration));
-    Result<> result;
-    if (!run)
-        result = said("This clip could not be made playable: " + run.error().message());
-    else if (size_of(part) == 0)
+    auto result = run(joined({{"-i", clip.string(), "-map", "0:v:0", "-map", "0:a:0?"},
+                              {"-vf", fit_for_encoder({probe.width, probe.height}, kind)},
+                              encoder_.video_arguments(kind, kbps, usual_fps(probe)),
+                              {"-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart"},
+                              {"-f", "mp4", part.string()}}),
+                      id, probe.duration, "This clip could not be made playable");
+    if (result && size_of(part) == 0)
         result = said("The copy came out empty.");
-    else if (std::error_code error; std::filesystem::rename(part, copy, error), error)
+    if (std::error_code error; result && (std::filesystem::rename(part, copy, error), error))
         result = said(error.message());
-    else
+    if (result)
         tell_progress(id, 1);
     discard(part);
     return result;
@@ -183,9 +180,20 @@ void Editor::tell_progress(const std::string& id, double fraction)
     core_.emit("clips:progress", ClipProgress{id, std::clamp(fraction, 0.0, 1.0)});
 }
 
-EncoderRun Editor::with_progress(const std::string& id, double seconds)
+Result<> Editor::run(const Arguments& arguments, const std::string& id, double seconds,
+                     std::string_view wanted)
 {
-    return {.on_progress = [=, this](double done) { tell_progress(id, done / seconds); }};
+    double done = 0;
+    auto run = encoder_.run(arguments, {.on_progress = [&](double now) {
+                                done = now;
+                                tell_progress(id, done / seconds);
+                            }});
+    if (!run)
+        return failure_for_person(wanted, run.error());
+    // Where a file was cut off between two pictures, ffmpeg takes that for its end.
+    if (done < seconds - longest_shortfall)
+        return said("That video ends too early.");
+    return {};
 }
 
 }

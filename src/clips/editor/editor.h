@@ -20,7 +20,8 @@ private:
     Result<Path> find_for_editing(const std::string& id);
     Result<> convert(const std::string& id, const Path& clip, const Path& copy);
     void tell_progress(const std::string& id, double fraction);
-    EncoderRun with_progress(const std::string& id, double seconds);
+    // Makes a video of that length, or says that what was wanted could not be done.
+    Result<> run(const Arguments& arguments, const std::string& id, double seconds, std::string_view wanted);
 
     Core& core_;
     Encoder& encoder_;

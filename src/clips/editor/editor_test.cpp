@@ -75,7 +75,8 @@ TEST_F(EditorTest, WhatStaysTooLargeIsTriedThreeTimesAndRemoved)
 {
     auto id = lay_video("Match.mp4");
     children->before_ffmpeg(R"(case "$*" in *discord*) for last; do :; done
-        echo "$*" | sed 's/.*-b:v \([0-9]*\)k.*/\1/' >> "${last%/*}/../rates"; exec truncate -s 25000000 "$last";; esac)");
+        echo "$*" | sed 's/.*-b:v \([0-9]*\)k.*/\1/' >> "${last%/*}/../rates"
+        echo out_time_us=2000000; exec truncate -s 25000000 "$last";; esac)");
     EXPECT_EQ(sentence(clips().editor.export_clip(id, {.end = 2, .target = ExportTarget::Discord})),
               "It could not be made small enough for Discord. Try a shorter part.");
     EXPECT_EQ(read_file(exports / "../rates"), "72000\n54144\n40716\n");

@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include "api/download.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "clips/clip_folder.h"
 #include "clips/encoder/component.h"
@@ -51,6 +52,14 @@ auto not_started()
     return said("ffmpeg could not be started.");
 }
 
+}
+
+std::unexpected<Error> failure_for_person(std::string_view what, const Error& why)
+{
+    if (why.kind() == Error::Kind::Said)
+        return said(fmt::format("{}: {}", what, why.message()));
+    log_warning("{}: {}", what, why.message());
+    return said(fmt::format("{}.", what));
 }
 
 Encoder::Encoder(Core& core, const Path& folder) : core_(core), component_folder_(folder / "ffmpeg")
@@ -260,9 +269,10 @@ Result<Bytes> Encoder::run_tool(Tool which, Arguments arguments, const EncoderRu
                 how.on_progress(*seconds);
     }
     listener.join();
-    if (child.wait(Minutes(1)) != 0)
-        return said(ffmpeg_complaint(log, 4));
-    return output;
+    if (child.wait(Minutes(1)) == 0)
+        return output;
+    auto complaint = ffmpeg_complaint(log, 4);
+    return complaint == disk_is_full ? said(complaint) : word(complaint);
 }
 
 }

@@ -21,6 +21,9 @@ struct EncoderRun {
     std::function<void(double seconds)> on_progress;
 };
 
+// What could not be done, and why where a person can mend that. ffmpeg's own words go to the log.
+std::unexpected<Error> failure_for_person(std::string_view what, const Error& why);
+
 class Encoder {
 public:
     Encoder(Core& core, const Path& folder);
@@ -45,8 +48,8 @@ public:
     // From "-c:v" on; a key picture comes every second, and at least every `key_interval` pictures.
     Arguments video_arguments(EncoderKind kind, std::uint32_t kbps, std::uint32_t key_interval) const;
 
-    // Runs ffmpeg quietly to its end, overwriting what is there. Gives what it wrote to "pipe:1", or the
-    // last lines of its complaint.
+    // Runs ffmpeg quietly to its end, overwriting what is there. Gives what it wrote to "pipe:1", or why it
+    // failed: see failure_for_person.
     Result<Bytes> run(const Arguments& arguments, const EncoderRun& how = {});
     Result<ClipProbe> probe(const Path& file);
     // An ffmpeg that goes on until it is stopped.

@@ -88,7 +88,7 @@ std::string ffmpeg_complaint(std::string_view log, std::size_t lines)
 
 std::optional<std::int64_t> first_picture_time(std::string_view log)
 {
-    // "Duration: N/A, start: 1798290754.123456, bitrate: …", and the screen is the last input.
+    // "Duration: N/A, start: 1798290754.123456, bitrate: …"
     constexpr std::string_view before = ", start: ";
     auto found = log.rfind(before);
     if (found == log.npos)

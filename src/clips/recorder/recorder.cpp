@@ -8,7 +8,6 @@
 #include "clips/clip_folder.h"
 #include "clips/encoder/reports.h"
 #include "clips/recorder/recording.h"
-#include "clips/recorder/segments.h"
 #include "clips/recorder/settings.h"
 #include "core/app_state.h"
 #include "modules/modules.h"
@@ -20,15 +19,15 @@ namespace {
 
 constexpr Milliseconds between_passes{500};
 constexpr Milliseconds young = Seconds(20), healthy = Seconds(60); // of a recording
-constexpr Seconds for_moments{60}, kept_beyond_a_clip{16};
+constexpr Seconds kept_beyond_a_clip{16};
 
 }
 
 Recorder::Recorder(Core& core, Encoder& encoder, const Path& folder)
-    : buffer_folder(folder / "buffer")
-    , work_folder(folder / "tmp")
+    : work_folder(folder / "tmp")
     , core_(core)
     , encoder_(encoder)
+    , films_folder_(folder / "buffer")
     , settings_file_(folder / "recorder.json")
     , settings_(within_bounds(load_record<RecorderSettings>(settings_file_)))
 {
@@ -40,13 +39,14 @@ Recorder::~Recorder() = default;
 void Recorder::begin()
 {
     core_.run([this] {
-        discard(buffer_folder);
+        discard(films_folder_);
         discard(work_folder);
         do
             pass();
         while (core_.clock->wait(settings().enabled ? between_passes : Hours(1), bell_) !=
                Clock::Woke::Stopping);
         recording_.reset();
+        discard(films_folder_);
         discard(work_folder);
     });
 }
@@ -73,10 +73,10 @@ Path Recorder::output_folder() const
     return folder.has_filename() ? folder : folder.parent_path();
 }
 
-bool Recorder::is_recording() const
+Hold Recorder::keep_a_minute()
 {
-    auto running = status().running;
-    return running && running->has_begun;
+    ++minute_keepers_;
+    return Hold([this] { --minute_keepers_; });
 }
 
 void Recorder::pass()
@@ -117,14 +117,15 @@ void Recorder::watch_recording(const RecorderSettings& settings)
     }
     if (recording_->has_begun() && recording_->age() > healthy)
         failures_ = 0;
-    auto kept = std::max(Seconds(settings.seconds), moment_sessions > 0 ? for_moments : Seconds(0));
-    remove_segments_before(buffer_folder,
-                           core_.clock->unix_millis() - Milliseconds(kept + kept_beyond_a_clip).count());
+    auto kept = std::max(Seconds(settings.seconds), Seconds(minute_keepers_ > 0 ? 60 : 0));
+    recording_->film()->forget_before(core_.clock->unix_millis() -
+                                      Milliseconds(kept + kept_beyond_a_clip).count());
 }
 
 void Recorder::start_recording(const RecorderSettings& settings)
 {
-    auto started = Recording::start(core_, encoder_, settings, buffer_folder);
+    // Each into a folder of its own: the last one's film may still be needed.
+    auto started = Recording::start(core_, encoder_, settings, films_folder_ / std::to_string(++recordings_));
     if (!started)
         return note_failure(started.error().message());
     recording_ = *std::move(started);
@@ -141,7 +142,8 @@ void Recorder::publish()
 {
     Status status{.error = error_};
     if (recording_)
-        status.running = {recording_->has_begun(), recording_->kind(), recording_->track_labels()};
+        status.running = {recording_->has_begun(), recording_->kind(), recording_->film()->tracks};
+    film_.set(recording_ && recording_->has_begun() ? recording_->film() : nullptr);
     if (status_.exchange(status) != status)
         core_.emit_changed("clips:recorder");
 }

@@ -2,9 +2,11 @@
 #pragma once
 
 #include "clips/encoder/encoder.h"
+#include "platform/hold.h"
 
 namespace pexlo {
 
+class Film;
 class Recording;
 
 class Recorder {
@@ -33,13 +35,14 @@ public:
     Path output_folder() const;
 
     Status status() const { return status_.copy(); }
-    bool is_recording() const;
+    // What is being recorded, from the first piece on.
+    std::shared_ptr<Film> film() const { return film_.copy(); }
+    bool is_recording() const { return film() != nullptr; }
     Signal<> passed; // after each look at the recording, on the recorder's thread
 
-    const Path buffer_folder;
     const Path work_folder; // emptied when the program starts and when it ends
-    // While a game may mark moments, a minute is kept at least.
-    std::atomic<int> moment_sessions = 0;
+    // For as long as this is held, what is kept reaches back a minute at least.
+    Hold keep_a_minute();
 
 private:
     void pass();
@@ -52,15 +55,18 @@ private:
 
     Core& core_;
     Encoder& encoder_;
-    const Path settings_file_;
+    const Path films_folder_, settings_file_;
     Guarded<RecorderSettings> settings_;
     std::mutex saving_settings_;
     Guarded<Status> status_;
+    Guarded<std::shared_ptr<Film>> film_;
+    std::atomic<int> minute_keepers_ = 0;
     Bell bell_;
     std::atomic<bool> try_at_once_ = false;
 
     // The recorder's own thread alone touches these.
     std::unique_ptr<Recording> recording_;
+    std::uint64_t recordings_ = 0;
     std::optional<std::string> error_;
     std::uint32_t failures_ = 0; // in a row
     Milliseconds next_try_{0};

@@ -1,18 +1,19 @@
 #include <csignal>
+#include <future>
 
 #include <sys/wait.h>
 
 #include "base/kept_record.h"
 #include "clips/clip_folder.h"
 #include "clips/clips_fixture.h"
-#include "clips/recorder/segments.h"
+#include "clips/recorder/film.h"
 #include "clips/recorder/settings.h"
 
 namespace pexlo {
 
 namespace {
 
-// The recording ffmpeg only waits; the test lays down its segments.
+// The recording ffmpeg only waits; the test lays down its pieces.
 class RecorderTest : public ClipsTest {
 protected:
     RecorderTest()
@@ -23,15 +24,15 @@ protected:
         clock->await_sleepers(1);
     }
 
-    void apply()
+    void apply(int sleepers = 1)
     {
         ASSERT_TRUE(recorder.change_settings(settings));
-        clock->await_sleepers(1);
+        clock->await_sleepers(sleepers);
     }
-    void pass(Milliseconds time = Milliseconds(500))
+    void pass(Milliseconds time = Milliseconds(500), int sleepers = 1)
     {
         clock->advance(time);
-        clock->await_sleepers(1);
+        clock->await_sleepers(sleepers);
     }
     void crash()
     {
@@ -40,15 +41,15 @@ protected:
         waitid(P_PID, children->last_started, &ended, WEXITED | WNOWAIT);
         pass();
     }
-    // The last one ends now.
-    void lay_segments(int count)
+    // The first seconds of a new recording, and those that are yet to come.
+    void film(Seconds length, Seconds ahead = {})
     {
-        auto film = "testsrc=size=64x36:rate=10:duration=" + std::to_string(2 * count);
-        ASSERT_TRUE(clips().encoder.run({"-f", "lavfi", "-i", film, "-c:v", "h264", "-bf", "0", "-g", "10",
-                                         "-f", "segment", "-segment_time", "2", segment_pattern},
-                                        {recorder.buffer_folder}));
-        for (const auto& segment : list_segments(recorder.buffer_folder))
-            set_time(recorder.buffer_folder / segment.name, clock->unix_millis() - 2000 * --count);
+        auto scenery = "testsrc=size=64x36:rate=10:duration=" + std::to_string((length + ahead).count());
+        auto folder = films / folder_entries(films).front().name;
+        ASSERT_TRUE(clips().encoder.run({"-f", "lavfi", "-i", scenery, "-c:v", "h264", "-bf", "0", "-g", "10",
+                                         "-f", "segment", "-segment_time", "2", Film::piece_names},
+                                        {folder}));
+        pass(length);
     }
     NewClip next_clip()
     {
@@ -62,6 +63,7 @@ protected:
     }
 
     Recorder& recorder = clips().recorder;
+    const Path films = core.module_data_folder("clips") / "recorder/buffer";
     RecorderSettings settings{
         .enabled = true, .seconds = 10, .gameAudio = false, .discordAudio = false, .popup = false};
 };
@@ -99,10 +101,16 @@ TEST_F(RecorderTest, SettingsAreKeptWithinBoundsAndTakeTheirKeys)
     EXPECT_EQ(recorded_kbps({2560, 1440}, {.quality = RecorderQuality::High}), 49'777);
 }
 
-TEST_F(RecorderTest, TheKeysComeAndGoWithTheAddOn)
+TEST_F(RecorderTest, TheKeysComeAndGoWithTheAccountAndTheAddOn)
 {
     settings.when = RecordWhen::Game;
     apply();
+    core.api->set_token({});
+    pass();
+    EXPECT_FALSE(keys->press("Alt+F8"));
+    core.api->set_token(Secret("new"));
+    pass();
+    EXPECT_TRUE(keys->press("Alt+F8"));
     ASSERT_TRUE(core.modules->remove("clips"));
     EXPECT_FALSE(keys->press("Alt+F8"));
     ASSERT_TRUE(core.modules->keep("clips", {}, "{}"));
@@ -128,11 +136,16 @@ TEST_F(RecorderTest, BeginsAnewOnlyForWhatShapesTheRecording)
     screens->state.lock()->monitors[0].area.x = 100;
     pass();
     EXPECT_TRUE(is_new());
+    clock->set_by(Milliseconds(-250));
+    pass();
+    EXPECT_FALSE(is_new()) << "it may have looked so because the PC is busy";
+    pass();
+    EXPECT_TRUE(is_new());
 
     core.app->playing.set(std::nullopt);
     pass();
     EXPECT_EQ(recorder.status(), Recorder::Status{});
-    EXPECT_FALSE(entry_at(recorder.buffer_folder));
+    EXPECT_TRUE(folder_entries(films).empty());
 }
 
 TEST_F(RecorderTest, AnEncoderThatDiesIsToldAndReplacedEverLater)
@@ -151,21 +164,39 @@ TEST_F(RecorderTest, AnEncoderThatDiesIsToldAndReplacedEverLater)
     EXPECT_EQ(recorder.status(), (Recorder::Status{Recorder::Running{.kind = EncoderKind::Software}}));
 }
 
+TEST_F(RecorderTest, AClipOutlivesItsRecording)
+{
+    TemporaryFolder gate;
+    children->before_ffmpeg("case \"$*\" in *x11grab*) exec cat;; *concat:*) touch " +
+                            (gate / "joining").string() + "; until [ -e " + (gate / "open").string() +
+                            " ]; do sleep 0.01; done;; esac");
+    apply();
+    film(Seconds(14));
+    auto clip = std::async(std::launch::async, [&] { return clips().saver.save_clip(); });
+    while (!entry_at(gate / "joining"))
+        std::this_thread::sleep_for(Milliseconds(5));
+    settings.fps = 30;
+    apply();
+    ASSERT_TRUE(replace_file(gate / "open", ""));
+    auto saved = clip.get();
+    ASSERT_TRUE(saved) << sentence(saved);
+    EXPECT_EQ(saved->seconds, 10);
+    EXPECT_EQ(folder_entries(films).size(), 1) << "the old film is gone";
+}
+
 TEST_F(RecorderTest, AMomentBecomesAClipWithItsMarker)
 {
     apply();
-    EXPECT_FALSE(clips().saver.mark_moment({.importance = 3})) << "nothing is recorded yet";
-    auto session = clips().keep_moments();
-    lay_segments(40);
-    pass();
-    EXPECT_EQ(list_segments(recorder.buffer_folder).size(), 38) << "76 seconds are kept";
+    EXPECT_FALSE(clips().moments.mark({.at = INT64_MAX, .importance = 3})) << "nothing is recorded yet";
+    auto session = recorder.keep_a_minute();
+    film(Seconds(80));
+    EXPECT_EQ(recorder.film()->all().pieces.size(), 38) << "76 seconds are kept";
 
-    // It ended 3.7 s ago, and the last segment that is taken 1.2 s after that.
     Moment moment{"ace", "../Half: Life?", "50% \"Ace\"", clock->unix_millis() - 8700,
                   2,     Seconds(10),      Seconds(5)};
-    EXPECT_FALSE(clips().saver.mark_moment(moment));
+    EXPECT_FALSE(clips().moments.mark(moment));
     moment.importance = 3;
-    ASSERT_TRUE(clips().saver.mark_moment(moment));
+    ASSERT_TRUE(clips().moments.mark(moment));
     auto clip = next_clip();
     EXPECT_EQ(clip.seconds, 15);
     EXPECT_THAT(clip.name, testing::MatchesRegex(R"(50% Ace 2027-01-1[45] [-0-9]{8}\.mp4)"));
@@ -175,7 +206,38 @@ TEST_F(RecorderTest, AMomentBecomesAClipWithItsMarker)
     auto opened = clips().editor.open(clip.id);
     ASSERT_TRUE(opened);
     EXPECT_NEAR(opened->probe.duration, 15, 0.2);
-    EXPECT_THAT(opened->markers, testing::ElementsAre(EditorMarker{8.8, moment.title}));
+    EXPECT_THAT(opened->markers, testing::ElementsAre(EditorMarker{10, moment.title}));
+}
+
+TEST_F(RecorderTest, AMomentKeepsWhatItNeedsWhenItsGameHasEnded)
+{
+    settings.when = RecordWhen::Game;
+    core.app->playing.set(NowPlaying{});
+    apply();
+    film(Seconds(20));
+    ASSERT_TRUE(clips().moments.mark(
+        {.at = clock->unix_millis(), .importance = 3, .before = Seconds(18), .after = Seconds(60)}));
+    core.app->playing.set(std::nullopt);
+    pass(Milliseconds(500), 2);
+    EXPECT_FALSE(recorder.status().running);
+    clock->advance(Minutes(1));
+    EXPECT_EQ(next_clip().seconds, 18);
+}
+
+TEST_F(RecorderTest, AFewMomentsWaitAtMost)
+{
+    apply();
+    film(Seconds(4));
+    Moment moment{.at = clock->unix_millis(), .importance = 3, .before = Seconds(2), .after = Seconds(60)};
+    int accepted = 0;
+    for (int i = 0; i < 3000; ++i)
+        accepted += clips().moments.mark(moment);
+    EXPECT_EQ(accepted, 8);
+    settings.enabled = false;
+    apply(2);
+    clock->advance(Minutes(1));
+    for (int i = 0; i < accepted; ++i)
+        next_clip();
 }
 
 TEST_F(RecorderTest, FollowsOnlyMedalsNewClips)
@@ -185,11 +247,10 @@ TEST_F(RecorderTest, FollowsOnlyMedalsNewClips)
     set_time(medal / "old.mp4", 1000);
     settings.medal = true;
     apply();
-    lay_segments(2);
-    pass(Seconds(4));
+    film(Seconds(4), Seconds(4));
     ASSERT_TRUE(replace_file(medal / "new.mp4", "1"));
     pass(Seconds(4));
-    EXPECT_NEAR(next_clip().seconds, 4, 0.2);
+    EXPECT_EQ(next_clip().seconds, 8);
     EXPECT_EQ(sentence(clips().saver.save_screenshot()), "That was just done.");
     EXPECT_EQ(sound->played.copy().size(), 1);
 }

@@ -6,7 +6,6 @@
 
 #include "clips/clip_folder.h"
 #include "clips/encoder/reports.h"
-#include "clips/recorder/segments.h"
 #include "clips/recorder/settings.h"
 #include "platform/video_tools.h"
 
@@ -14,8 +13,8 @@ namespace pexlo {
 
 namespace {
 
-constexpr Milliseconds longest_hold = Seconds(10), longest_start = Seconds(40),
-                       longest_clock_jump = Seconds(1);
+constexpr Milliseconds longest_hold = Seconds(10), longest_start = Seconds(40), longest_clock_jump{200};
+constexpr std::uint64_t most_waiting_bytes = 256 << 20; // of pictures before the encoder
 
 }
 
@@ -38,33 +37,34 @@ Arguments screen_input(const Platform& system, ScreenArea area, std::uint32_t fp
 }
 
 Result<std::unique_ptr<Recording>> Recording::start(Core& core, Encoder& encoder,
-                                                    const RecorderSettings& settings, const Path& buffer)
+                                                    const RecorderSettings& settings, Path folder)
 {
     auto kind = TRY(encoder.pick(settings.encoder));
     auto area = TRY(recorded_monitor(*core.system.screens, settings.monitor));
-    discard(buffer);
-    if (!make_folder(buffer))
-        return said("The folder for the recording could not be made.");
-
-    std::unique_ptr<Recording> recording(new Recording(core, settings, buffer, area, kind));
+    std::unique_ptr<Recording> recording(new Recording(core, settings, area, kind));
     for (auto [track, wanted] : {std::pair(TrackKind::Game, settings.gameAudio),
                                  {TrackKind::Discord, settings.discordAudio},
                                  {TrackKind::Microphone, settings.mic}})
         if (wanted)
             recording->tracks_.push_back(TRY(SoundTrack::open(core, track)));
+    std::vector<std::string> labels;
+    for (const auto& track : recording->tracks_)
+        labels.push_back(track->label());
+    if (!make_folder(folder))
+        return said("The folder for the recording could not be made.");
+    recording->film_ = std::make_shared<Film>(std::move(folder), std::move(labels), recording->started_at_);
     // From inside the folder, so that nothing in its path can be taken for a pattern.
     recording->process_ = TRY(encoder.start({.arguments = recording->arguments(encoder),
-                                             .folder = buffer,
+                                             .folder = recording->film_->folder,
                                              .on_ready = [&it = *recording](std::string_view log) {
                                                  it.release_sound(first_picture_time(log));
                                              }}));
     return recording;
 }
 
-Recording::Recording(Core& core, RecorderSettings settings, Path buffer, ScreenArea area, EncoderKind kind)
+Recording::Recording(Core& core, RecorderSettings settings, ScreenArea area, EncoderKind kind)
     : core_(core)
     , settings_(std::move(settings))
-    , buffer_(std::move(buffer))
     , area_(area)
     , kind_(kind)
     , started_(core.clock->uptime())
@@ -73,10 +73,10 @@ Recording::Recording(Core& core, RecorderSettings settings, Path buffer, ScreenA
 
 Recording::~Recording()
 {
-    // Nothing that it could still write is wanted.
     process_.reset();
     tracks_.clear();
-    discard(buffer_);
+    if (film_)
+        film_->end();
 }
 
 std::optional<std::string> Recording::watch()
@@ -88,27 +88,26 @@ std::optional<std::string> Recording::watch()
         return failure;
     if (age() > longest_hold)
         release_sound(std::nullopt);
-    has_begun_ = has_begun_ || !list_segments(buffer_).empty();
+    has_begun_ = has_begun_ || !film_->all().pieces.empty();
     if (!has_begun_ && age() > longest_start)
         return "ffmpeg stopped unexpectedly.";
     return std::nullopt;
 }
 
-bool Recording::is_outdated(const RecorderSettings& settings) const
+bool Recording::is_outdated(const RecorderSettings& settings)
 {
-    // Pictures are timed by the PC's clock and sound by counting. After the PC has slept, or its clock was
-    // set, ffmpeg would fill the difference with copies of one picture.
-    auto jump = Milliseconds(core_.clock->unix_millis() - started_at_) - age();
-    return std::chrono::abs(jump) > longest_clock_jump || !records_alike(settings, settings_) ||
+    return clock_was_set() || !records_alike(settings, settings_) ||
            recorded_monitor(*core_.system.screens, settings.monitor) != area_;
 }
 
-std::vector<std::string> Recording::track_labels() const
+// Pictures are timed by the PC's clock and sound by counting. After the PC has slept, or its clock was set,
+// ffmpeg would fill the difference with copies of one picture.
+bool Recording::clock_was_set()
 {
-    std::vector<std::string> labels;
-    for (const auto& track : tracks_)
-        labels.push_back(track->label());
-    return labels;
+    auto jump = Milliseconds(core_.clock->unix_millis() - started_at_) - age();
+    bool looks_set = std::chrono::abs(jump) >= longest_clock_jump;
+    // A busy PC may pause between the two questions, but not twice running.
+    return std::exchange(clock_looked_set_, looks_set) && looks_set;
 }
 
 Arguments Recording::arguments(const Encoder& encoder) const
@@ -128,16 +127,21 @@ Arguments Recording::arguments(const Encoder& encoder) const
         size == filmed.size ? "" : fmt::format(",scale={}:{}:flags=fast_bilinear", size.width, size.height);
     auto filters = fmt::format("[{}:v]fps={}{},format={}[v]", tracks_.size(), settings_.fps, scale,
                                Encoder::pixel_format(kind_));
-    // The open segment is written as it goes, and each can be read on from the one before without a gap.
+    // Room for half a second, so that a busy PC costs no pictures.
+    auto waiting = std::clamp<std::uint64_t>(most_waiting_bytes / (filmed.size.pixels() * 4), 8,
+                                             std::max(settings_.fps / 2, 8u));
+    // The last piece is written as it goes, and each can be read on from the one before without a gap.
     const char* seamless = "mpegts_flags=+initial_discontinuity:flush_packets=1";
     return joined(
         {sounds,
-         screen_input(core_.system, filmed, settings_.fps, true),
+         {"-thread_queue_size", std::to_string(waiting)},
+         screen_input(core_.system, filmed, settings_.fps, true), // the last: see first_picture_time
          {"-filter_complex", filters, "-map", "[v]"},
          sound_output,
          encoder.video_arguments(kind_, recorded_kbps(size, settings_), settings_.fps),
-         {"-f", "segment", "-segment_time", std::to_string(segment_seconds), "-segment_format", "mpegts"},
-         {"-segment_format_options", seamless, "-reset_timestamps", "0", segment_pattern}});
+         {"-f", "segment", "-segment_time", std::to_string(Film::piece_length.count()), "-segment_format",
+          "mpegts"},
+         {"-segment_format_options", seamless, "-reset_timestamps", "0", Film::piece_names}});
 }
 
 void Recording::release_sound(std::optional<std::int64_t> first_picture)
@@ -147,6 +151,8 @@ void Recording::release_sound(std::optional<std::int64_t> first_picture)
     if (auto after_start = Milliseconds(first_picture.value_or(0) - started_at_);
         after_start.count() >= 0 && started_ + after_start < began)
         began = started_ + after_start;
+    if (first_picture)
+        film_->set_beginning(started_at_ + (began - started_).count());
     for (const auto& track : tracks_)
         track->release(began);
 }

@@ -10,7 +10,6 @@
 #include "clips/library/clip_files.h"
 #include "clips/library/thumbnails.h"
 #include "clips/recorder/recording.h"
-#include "clips/recorder/segments.h"
 #include "core/app_state.h"
 #include "files/file_name.h"
 #include "modules/modules.h"
@@ -27,17 +26,11 @@ const Saver::Wording Saver::of_screenshots{"shot", "Screenshot taken by Pexlo", 
 namespace {
 
 constexpr Milliseconds between_clips{1500}, between_screenshots{800};
-constexpr Milliseconds after_a_moment = Seconds(3); // until its last segment is complete
-constexpr double uncut_excess = 1.2;                // seconds
+constexpr Milliseconds longest_lag = Seconds(3), between_looks{50};
 
 auto just_done()
 {
     return said("That was just done.");
-}
-
-auto busy()
-{
-    return said("Another clip is being made.");
 }
 
 std::string safe_name(std::string_view title, std::string_view otherwise)
@@ -54,11 +47,11 @@ Result<Path> made_folder(const Path& output, std::string_view game, const char* 
     return folder;
 }
 
-Result<ReservedFile> reserve_dated(const Path& folder, std::string_view title, std::time_t now,
-                                   std::string_view extension)
+Result<NewFile> begin_dated(const Path& folder, std::string_view title, std::time_t now,
+                            std::string extension)
 {
     auto time = fmt::format("{:%Y-%m-%d %H-%M-%S}", fmt::localtime(now));
-    return ReservedFile::reserve(folder, safe_name(title, "Pexlo"), [&](int attempt) {
+    return NewFile::begin(folder, safe_name(title, "Pexlo"), [=](int attempt) {
         return fmt::format(" {}{}.{}", time, attempt > 1 ? fmt::format(" ({})", attempt) : "", extension);
     });
 }
@@ -74,27 +67,26 @@ NewClip record_of(const Path& file, std::string game, std::string kind, double s
             entry.size};
 }
 
-// ffmpeg reads the segments as one file, by their bare names: a path could hold the sign that separates them.
-Arguments join_arguments(const Segments& segments, const std::vector<std::string>& tracks, const Path& output)
+std::string in_seconds(std::int64_t milliseconds)
 {
-    std::string input;
-    for (const auto& segment : segments)
-        input += (input.empty() ? "concat:" : "|") + segment.name;
+    return fmt::format("{:.3f}", static_cast<double>(milliseconds) / 1000);
+}
+
+// ffmpeg reads the pieces as one file, by their bare names: a path could hold the sign that separates them.
+Arguments join_arguments(const Film::Scene& scene, std::int64_t from, std::int64_t until,
+                         const std::vector<std::string>& tracks)
+{
     Arguments names;
     for (std::size_t i = 0; i < tracks.size(); ++i)
         names = joined({names, {fmt::format("-metadata:s:a:{}", i), "handler_name=" + tracks[i]}});
-    return joined({{"-fflags", "+discardcorrupt", "-i", input, "-map", "0", "-c", "copy"},
+    // What comes before the clip's first picture gets a time below 0. It is kept, for that picture is made
+    // of it, and players pass over it.
+    return joined({{"-fflags", "+discardcorrupt", "-itsoffset", in_seconds(scene.begins - from)},
+                   {"-i", fmt::format("concat:{}", fmt::join(scene.pieces, "|"))},
+                   {"-t", in_seconds(until - from), "-map", "0", "-c", "copy", "-copypriorss", "1"},
                    {"-bsf:a", "aac_adtstoasc", "-movflags", "+faststart"},
                    names,
-                   {output.string()}});
-}
-
-bool move_file(const Path& from, const Path& to)
-{
-    std::error_code error;
-    if (std::filesystem::rename(from, to, error); !error)
-        return true;
-    return std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing, error);
+                   {"-f", "mp4"}});
 }
 
 }
@@ -102,15 +94,16 @@ bool move_file(const Path& from, const Path& to)
 Result<NewClip> Saver::save_clip()
 {
     TRY(accept_request(between_clips));
-    bool announced = recorder_.is_recording();
-    if (announced) {
-        play(Tone::Clip);
-        show({of_clips.kind, of_clips.done, "Saving…"});
-    }
-    auto saved = join_clip({game(), "", Seconds(recorder_.settings().seconds)});
-    if (saved && !announced)
-        play(Tone::Clip);
-    return conclude(of_clips, saved);
+    auto film = recorder_.film();
+    if (!film)
+        return conclude(of_clips, said("Recording is not running."));
+    WantedScene scene(film, core_.clock->unix_millis(), Seconds(recorder_.settings().seconds));
+    play(Tone::Clip);
+    show({of_clips.kind, of_clips.done, "Saving…"});
+    std::unique_lock one_at_a_time(joining_, std::try_to_lock);
+    if (!one_at_a_time)
+        return conclude(of_clips, said("Another clip is being made."));
+    return conclude(of_clips, join_clip(scene, game(), ""));
 }
 
 Result<NewClip> Saver::save_screenshot()
@@ -123,15 +116,18 @@ Result<NewClip> Saver::save_screenshot()
     return conclude(of_screenshots, take_screenshot());
 }
 
-bool Saver::mark_moment(Moment moment)
+void Saver::save_moment(const Moment& moment, const WantedScene& scene)
 {
-    if (!core_.modules->is_installed("clips") || !recorder_.is_recording() || moment.importance <= 2)
-        return false;
-    moment.at = std::clamp<std::int64_t>(moment.at, 0, core_.clock->unix_millis());
-    moment.before = std::clamp<Milliseconds>(moment.before, {}, Seconds(120));
-    moment.after = std::clamp<Milliseconds>(moment.after, {}, Seconds(60));
-    core_.run([this, moment = std::move(moment)] { save_moment(moment); });
-    return true;
+    auto saved = join_clip(scene, moment.game, moment.title);
+    if (!saved)
+        return show({"problem", of_clips.failed, saved.error().message()});
+
+    auto at = static_cast<double>(moment.at - saved->began) / 1000;
+    EditorMarker marker{std::round(std::max(at, 0.0) * 10) / 10, moment.title};
+    save_record(sidecar_path(saved->path), MomentSidecar{moment.game, {marker}, moment.key, moment.title});
+    play(Tone::Clip);
+    show_saved(*saved, {of_clips.kind, moment.title,
+                        fmt::format("Clipped by Pexlo · {} s", std::lround(saved->clip.seconds))});
 }
 
 Result<> Saver::accept_request(Milliseconds pause)
@@ -146,54 +142,54 @@ Result<> Saver::accept_request(Milliseconds pause)
     return {};
 }
 
-Result<Saver::Saved> Saver::join_clip(const ClipWish& wish)
+Result<Saver::Saved> Saver::join_clip(const WantedScene& wanted, const std::string& game,
+                                      std::string_view title)
 {
-    std::unique_lock one_at_a_time(joining_, std::try_to_lock);
-    if (!one_at_a_time)
-        return busy();
-    auto running = recorder_.status().running;
-    if (!running || !running->has_begun)
-        return said("Recording is not running.");
-    auto all = list_segments(recorder_.buffer_folder);
-    auto segments = wish.end ? segments_around(std::move(all), *wish.end, wish.length)
-                             : recent_segments(std::move(all), core_.clock->unix_millis(), wish.length);
-    if (segments.empty())
-        return said("Nothing has been recorded yet.");
+    const auto& film = *wanted.film;
+    await_picture(film, wanted.until);
+    auto scene = film.scene(wanted.from, wanted.until);
+    if (scene.pieces.empty())
+        return said(film.has_ended() ? "The recording ended before that."
+                                     : "The PC was too busy to record that.");
+    auto from = std::max(wanted.from, scene.begins);
 
     auto folder =
-        TRY(made_folder(recorder_.output_folder(), wish.game, "The folder for clips could not be made."));
-    auto file = TRY(reserve_dated(folder, wish.title, core_.clock->unix_seconds(), "mp4"));
-    auto whole = TRY(ReservedFile::reserve(recorder_.work_folder, "clip-joined",
-                                           [](int attempt) { return fmt::format("-{}.mp4", attempt); }));
-    if (auto run =
-            encoder_.run(join_arguments(segments, running->tracks, whole.path()), {recorder_.buffer_folder});
-        !run) {
-        // A recording that fails meanwhile takes its pieces along.
-        auto stopped = recorder_.status().error;
-        return said(stopped.value_or("The pieces could not be joined: " + run.error().message()));
-    }
+        TRY(made_folder(recorder_.output_folder(), game, "The folder for clips could not be made."));
+    auto file = TRY(begin_dated(folder, title, core_.clock->unix_seconds(), "mp4"));
+    auto arguments = join_arguments(scene, from, wanted.until, film.tracks);
+    if (auto run = encoder_.run(joined({arguments, {file.path().string()}}), {film.folder}); !run)
+        return failure_for_person("The clip could not be saved", run.error());
 
-    auto wanted = static_cast<double>(wish.length.count());
-    auto probe = encoder_.probe(whole.path());
-    auto length = probe ? probe->duration : wanted;
-    if (length > wanted + uncut_excess) {
-        auto run = encoder_.run({"-ss", fmt::format("{:.3f}", length - wanted), "-i", whole.path().string(),
-                                 "-map", "0", "-c", "copy", "-movflags", "+faststart", file.path().string()});
-        if (!run)
-            return said("The clip could not be cut: " + run.error().message());
-        length = wanted;
-    } else if (!move_file(whole.path(), file.path())) {
-        return said("The clip could not be saved.");
-    }
-    auto path = file.keep();
-    auto overhang = wish.end ? static_cast<double>(segments.back().modified - *wish.end) / 1000 : 0;
-    return Saved{record_of(path, wish.game, "video", length), path, std::max(overhang, 0.0)};
+    auto length = Milliseconds(wanted.until - from);
+    if (auto probe = encoder_.probe(file.path()))
+        length = std::min(length, Milliseconds(std::llround(probe->duration * 1000)));
+    auto path = TRY(file.keep());
+    Saved saved{record_of(path, game, "video", std::chrono::duration<double>(length).count()), path, from};
+    if (!film.has_ended())
+        saved.missing = Milliseconds(wanted.until - from) - length;
+    return saved;
+}
+
+// On a busy PC, what was on the screen is written a good while later.
+void Saver::await_picture(const Film& film, std::int64_t time)
+{
+    auto came = [&] {
+        auto [begins, pieces] = film.scene(time - 1, INT64_MAX);
+        if (pieces.size() != 1)
+            return !pieces.empty();
+        auto probe = encoder_.probe(film.folder / pieces.front());
+        return probe && begins + std::llround(probe->duration * 1000) >= time;
+    };
+    auto deadline = core_.clock->uptime() + longest_lag;
+    while (!film.has_ended() && !came() && core_.clock->uptime() < deadline)
+        if (!core_.clock->wait(between_looks))
+            return;
 }
 
 Result<Saver::Saved> Saver::take_screenshot()
 {
     auto not_captured = [](const Error& why) {
-        return said("The screen could not be captured: " + why.message());
+        return failure_for_person("The screen could not be captured", why);
     };
     auto monitor = recorded_monitor(*core_.system.screens, recorder_.settings().monitor);
     if (!monitor)
@@ -201,35 +197,15 @@ Result<Saver::Saved> Saver::take_screenshot()
     auto playing = game();
     auto folder =
         TRY(made_folder(recorder_.output_folder(), playing, "The folder for screenshots could not be made."));
-    auto file = TRY(reserve_dated(folder, "", core_.clock->unix_seconds(), "png"));
+    auto file = TRY(begin_dated(folder, "", core_.clock->unix_seconds(), "png"));
     auto run = encoder_.run(joined({screen_input(core_.system, *monitor, 30, false),
-                                    {"-frames:v", "1", "-update", "1", file.path().string()}}));
+                                    {"-frames:v", "1", "-c:v", "png", "-f", "image2", "-update", "1"},
+                                    {file.path().string()}}));
     if (!run)
         return not_captured(run.error());
     show({of_screenshots.kind, of_screenshots.done, "Saving…"});
-    auto path = file.keep();
+    auto path = TRY(file.keep());
     return Saved{record_of(path, playing, "image", 0), path};
-}
-
-void Saver::save_moment(const Moment& moment)
-{
-    auto end = moment.at + moment.after.count();
-    if (!core_.clock->wait(Milliseconds(end - core_.clock->unix_millis()) + after_a_moment))
-        return;
-    ClipWish wish{moment.game, moment.title,
-                  std::max(std::chrono::ceil<Seconds>(moment.before + moment.after), Seconds(2)), end};
-    auto saved = join_clip(wish);
-    if (!saved && saved.error() == busy().error() && core_.clock->wait(Seconds(3)))
-        saved = join_clip(wish);
-    if (!saved)
-        return show({"problem", of_clips.failed, saved.error().message()});
-
-    auto at = saved->clip.seconds - std::chrono::duration<double>(moment.after).count() - saved->overhang;
-    EditorMarker marker{std::round(std::max(at, 0.0) * 10) / 10, moment.title};
-    save_record(sidecar_path(saved->path), MomentSidecar{moment.game, {marker}, moment.key, moment.title});
-    play(Tone::Clip);
-    show_saved(*saved, {of_clips.kind, moment.title,
-                        fmt::format("Clipped by Pexlo · {} s", std::lround(saved->clip.seconds))});
 }
 
 Result<NewClip> Saver::conclude(const Wording& wording, const Result<Saved>& saved)
@@ -240,7 +216,10 @@ Result<NewClip> Saver::conclude(const Wording& wording, const Result<Saved>& sav
     }
     const auto& clip = saved->clip;
     auto length = clip.kind == "video" ? fmt::format("{} s · ", std::lround(clip.seconds)) : "";
-    show_saved(*saved, {wording.kind, wording.done, length + (clip.game.empty() ? "Desktop" : clip.game)});
+    auto detail = length + (clip.game.empty() ? "Desktop" : clip.game);
+    if (saved->missing >= Seconds(1))
+        detail = fmt::format("The PC was too busy to record the last {} s.", saved->missing / Seconds(1));
+    show_saved(*saved, {wording.kind, wording.done, detail});
     return clip;
 }
 

@@ -1,8 +1,8 @@
-// Makes files of what is on the screen or was just now, and tells the person. All but mark_moment wait for
-// ffmpeg.
+// Makes files of what is on the screen or was just now, and tells the person. All of it waits for ffmpeg.
 #pragma once
 
 #include "calls/tones.h"
+#include "clips/recorder/film.h"
 #include "clips/recorder/recorder.h"
 
 namespace pexlo {
@@ -16,6 +16,20 @@ struct Moment {
     Milliseconds before{0}, after{0}; // how much belongs to it
 };
 
+// What is to become a clip, in unix milliseconds. It stays for as long as this lives.
+class WantedScene {
+public:
+    WantedScene(std::shared_ptr<Film> of, std::int64_t when, Milliseconds length)
+        : film(std::move(of)), from(when - length.count()), until(when), kept_(film->keep_from(from))
+    {}
+
+    const std::shared_ptr<Film> film;
+    const std::int64_t from, until;
+
+private:
+    Hold kept_;
+};
+
 class Saver {
 public:
     Saver(Core& core, Encoder& encoder, Recorder& recorder)
@@ -24,8 +38,7 @@ public:
 
     Result<NewClip> save_clip();
     Result<NewClip> save_screenshot();
-    // Whether a clip will be made of it, once it is over.
-    bool mark_moment(Moment moment);
+    void save_moment(const Moment& moment, const WantedScene& scene);
 
     Guarded<std::optional<ClipToast>> toast; // the last one
 
@@ -33,20 +46,16 @@ private:
     struct Saved {
         NewClip clip;
         Path path;
-        double overhang = 0; // seconds that it goes on after the end that was asked for
-    };
-    struct ClipWish {
-        std::string game, title;
-        Seconds length;
-        std::optional<std::int64_t> end; // unix milliseconds; now when there is none
+        std::int64_t began = 0;  // unix milliseconds
+        Milliseconds missing{0}; // at the end, because the PC was too busy
     };
     struct Wording;
     static const Wording of_clips, of_screenshots;
 
     Result<> accept_request(Milliseconds pause);
-    Result<Saved> join_clip(const ClipWish& wish);
+    Result<Saved> join_clip(const WantedScene& scene, const std::string& game, std::string_view title);
+    void await_picture(const Film& film, std::int64_t time);
     Result<Saved> take_screenshot();
-    void save_moment(const Moment& moment);
 
     Result<NewClip> conclude(const Wording& wording, const Result<Saved>& saved);
     void show_saved(const Saved& saved, ClipToast content);

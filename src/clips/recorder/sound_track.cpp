@@ -16,6 +16,7 @@ constexpr std::size_t opening_bytes = 4096;
 constexpr Milliseconds opening_time{opening_bytes / sound_frame_bytes * 1000 / sound_frames_per_second};
 
 constexpr Milliseconds between_looks = Seconds(3), patience = Seconds(5);
+constexpr Milliseconds longest_silence{100}; // at once; what plays comes every 20 ms
 
 std::unique_ptr<SoundCapture> open_capture(Sound& sound, TrackKind kind, std::optional<ProcessId> discord)
 {
@@ -93,10 +94,6 @@ void SoundTrack::stream(LocalConnection& encoder, Milliseconds start, std::stop_
     auto& clock = *core_.clock;
     auto& sound = *core_.system.sound;
     SoundPacer pacer(start);
-    auto send_due = [&] {
-        auto due = pacer.take_due(clock.uptime());
-        return due.empty() || encoder.write(due, patience);
-    };
     std::unique_ptr<SoundCapture> capture;
     std::optional<ProcessId> discord;
     auto next_look = clock.uptime();
@@ -109,17 +106,16 @@ void SoundTrack::stream(LocalConnection& encoder, Milliseconds start, std::stop_
                 capture = open_capture(sound, kind_, discord = root);
             next_look = clock.uptime() + between_looks;
         }
-        // The time that went by without a capture is silence, and not the place of what is captured next.
-        if (!send_due())
-            return;
         std::string frames;
         if (!capture) {
-            clock.wait(Milliseconds(30), released_);
-        } else if (!capture->read(frames, Milliseconds(20))) {
+            clock.wait(longest_silence, released_);
+        } else if (!capture->read(frames, longest_silence)) {
             capture.reset();
             next_look = clock.uptime();
         }
-        pacer.add(frames);
+        pacer.add(frames, clock.uptime());
+        if (auto due = pacer.take_due(clock.uptime()); !due.empty() && !encoder.write(due, patience))
+            return;
     }
 }
 

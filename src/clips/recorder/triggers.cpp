@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "api/client.h"
 #include "base/folder.h"
 #include "clips/library/clip_files.h"
 #include "modules/modules.h"
@@ -31,12 +32,15 @@ Triggers::Triggers(Core& core, Recorder& recorder, Saver& saver)
     : core_(core), recorder_(recorder), saver_(saver)
 {
     recorder.settings_changed.listen([this] { take_keys(); });
-    // Without the add-on the keys would do nothing, and there would be no page to give them up on.
+    // Without the add-on or an account there would be no page to give the keys up on.
     core.modules->changed.listen([this](std::string_view id) {
         if (id == "clips")
             take_keys();
     });
-    recorder.passed.listen([this] { follow_medal(); });
+    recorder.passed.listen([this] {
+        follow_account();
+        follow_medal();
+    });
     core.ending.listen([this] {
         std::scoped_lock lock(taking_keys_);
         ended_ = true;
@@ -50,7 +54,7 @@ void Triggers::take_keys()
     keys_.clear();
     auto settings = recorder_.settings();
     KeyErrors errors;
-    if (settings.enabled && !ended_ && core_.modules->is_installed("clips"))
+    if (settings.enabled && !ended_ && core_.api->has_token() && core_.modules->is_installed("clips"))
         errors = {take_key(settings.clipKey, &Saver::save_clip),
                   take_key(settings.shotKey, &Saver::save_screenshot)};
     key_errors_.set(std::move(errors));
@@ -67,6 +71,13 @@ std::optional<std::string> Triggers::take_key(std::string_view text, Result<NewC
         return taken.error().message();
     keys_.push_back(*std::move(taken));
     return std::nullopt;
+}
+
+void Triggers::follow_account()
+{
+    bool signed_in = core_.api->has_token();
+    if (std::exchange(signed_in_, signed_in) != signed_in)
+        take_keys();
 }
 
 void Triggers::follow_medal()

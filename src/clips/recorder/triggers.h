@@ -19,6 +19,7 @@ public:
 
 private:
     void take_keys();
+    void follow_account();
     std::optional<std::string> take_key(std::string_view text, Result<NewClip> (Saver::*save)());
     void follow_medal();
 
@@ -32,6 +33,7 @@ private:
     Guarded<KeyErrors> key_errors_;
 
     // The recorder's thread alone touches these.
+    bool signed_in_ = false;
     Milliseconds next_look_at_medal_{0};
     std::optional<std::int64_t> newest_of_medal_;
 };

@@ -23,6 +23,15 @@ constexpr auto longest_owed = frames_in(Milliseconds(25));
 
 }
 
+void SoundPacer::add(std::string_view frames, Milliseconds now)
+{
+    auto there = sent_ + static_cast<std::int64_t>((queue_.size() + frames.size()) / sound_frame_bytes);
+    auto missing = frames_in(now - start_) - there;
+    if (!frames.empty() && missing > longest_owed)
+        queue_.append(bytes_of(missing), '\0');
+    add(frames);
+}
+
 std::string SoundPacer::take_due(Milliseconds now)
 {
     auto due = frames_in(now - start_) - sent_;

@@ -14,6 +14,8 @@ public:
     explicit SoundPacer(Milliseconds start) : start_(start) {}
 
     void add(std::string_view frames) { queue_ += frames; }
+    // These have just been heard: what is missing before them was silence.
+    void add(std::string_view frames, Milliseconds now);
     std::string take_due(Milliseconds now);
 
 private:

@@ -48,6 +48,8 @@ TEST(SoundPacer, SendsAsMuchAsTimeHasPassed)
     pacer.add(lasting(300, 'b') + lasting(60, 'c'));
     EXPECT_EQ(at(1050), lasting(10, 'c')) << "a backlog is cut to 50 ms";
     EXPECT_EQ(at(1200), lasting(50, 'c') + lasting(100, 0));
+    pacer.add(lasting(20, 'd'), Milliseconds(1400));
+    EXPECT_EQ(at(1400), lasting(180, 0) + lasting(20, 'd')) << "it was silent before";
 }
 
 TEST_F(OtherProgramsTest, NoTreeHoldsWhatIsLeftOut)

@@ -74,8 +74,7 @@ class LinuxScreens final : public Screens {
 public:
     std::vector<ScreenMonitor> monitors() override
     {
-        XServer server;
-        return server.works() && !is_wayland_session() ? monitors_of(server) : std::vector<ScreenMonitor>{};
+        return is_wayland_session() ? std::vector<ScreenMonitor>{} : server_.ask(monitors_of);
     }
 
     std::vector<ScreenWindow> windows() override

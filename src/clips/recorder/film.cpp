@@ -1,0 +1,56 @@
+#include "clips/recorder/film.h"
+
+#include <algorithm>
+
+#include "clips/clip_folder.h"
+
+namespace pexlo {
+
+Film::Film(Path the_folder, std::vector<std::string> the_tracks, std::int64_t began)
+    : folder(std::move(the_folder)), tracks(std::move(the_tracks)), began_(began)
+{}
+
+Film::~Film()
+{
+    discard(folder);
+}
+
+void Film::forget_before(std::int64_t time)
+{
+    auto kept_from = kept_from_.lock();
+    if (!kept_from->empty())
+        time = std::min(time, *kept_from->begin());
+    for (const auto& piece : all().pieces)
+        if (end_of(piece) <= time)
+            discard(folder / piece);
+}
+
+Hold Film::keep_from(std::int64_t time)
+{
+    auto kept = kept_from_.lock()->insert(time);
+    return Hold([film = shared_from_this(), kept] { film->kept_from_.lock()->erase(kept); });
+}
+
+Seconds Film::finished() const
+{
+    return piece_length * std::max<std::ptrdiff_t>(std::ssize(all().pieces) - 1, 0);
+}
+
+Film::Scene Film::scene(std::int64_t from, std::int64_t until) const
+{
+    Scene scene;
+    for (auto& file : clip_folder_files(folder))
+        if (end_of(file.name) > from && beginning_of(file.name) < until)
+            scene.pieces.push_back(std::move(file.name));
+    std::ranges::sort(scene.pieces);
+    if (!scene.pieces.empty())
+        scene.begins = beginning_of(scene.pieces.front());
+    return scene;
+}
+
+std::int64_t Film::beginning_of(const std::string& piece) const
+{
+    return began_ + std::atoll(piece.c_str()) * Milliseconds(piece_length).count();
+}
+
+}
