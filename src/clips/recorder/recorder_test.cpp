@@ -49,7 +49,8 @@ protected:
         ASSERT_TRUE(clips().encoder.run({"-f", "lavfi", "-i", scenery, "-c:v", "h264", "-bf", "0", "-g", "10",
                                          "-f", "segment", "-segment_time", "2", Film::piece_names},
                                         {folder}));
-        pass(length);
+        for (; length > Seconds(0); length -= Seconds(2))
+            pass(Seconds(2));
     }
     NewClip next_clip()
     {
@@ -141,6 +142,8 @@ TEST_F(RecorderTest, BeginsAnewOnlyForWhatShapesTheRecording)
     EXPECT_FALSE(is_new()) << "it may have looked so because the PC is busy";
     pass();
     EXPECT_TRUE(is_new());
+    pass(Hours(8));
+    EXPECT_TRUE(is_new()) << "the PC has slept";
 
     core.app->playing.set(std::nullopt);
     pass();

@@ -13,7 +13,8 @@ namespace pexlo {
 
 namespace {
 
-constexpr Milliseconds longest_hold = Seconds(10), longest_start = Seconds(40), longest_clock_jump{200};
+constexpr Milliseconds longest_hold = Seconds(10), longest_start = Seconds(40), longest_clock_jump{200},
+                       longest_pause = Seconds(30);
 constexpr std::uint64_t most_waiting_bytes = 256 << 20; // of pictures before the encoder
 
 }
@@ -69,6 +70,7 @@ Recording::Recording(Core& core, RecorderSettings settings, ScreenArea area, Enc
     , kind_(kind)
     , started_(core.clock->uptime())
     , started_at_(core.clock->unix_millis())
+    , looked_at_(started_)
 {}
 
 Recording::~Recording()
@@ -96,18 +98,24 @@ std::optional<std::string> Recording::watch()
 
 bool Recording::is_outdated(const RecorderSettings& settings)
 {
-    return clock_was_set() || !records_alike(settings, settings_) ||
+    return clock_was_set() || pc_has_slept() || !records_alike(settings, settings_) ||
            recorded_monitor(*core_.system.screens, settings.monitor) != area_;
 }
 
-// Pictures are timed by the PC's clock and sound by counting. After the PC has slept, or its clock was set,
-// ffmpeg would fill the difference with copies of one picture.
+// Pictures are timed by the PC's clock and sound by counting.
 bool Recording::clock_was_set()
 {
     auto jump = Milliseconds(core_.clock->unix_millis() - started_at_) - age();
     bool looks_set = std::chrono::abs(jump) >= longest_clock_jump;
     // A busy PC may pause between the two questions, but not twice running.
     return std::exchange(clock_looked_set_, looks_set) && looks_set;
+}
+
+// ffmpeg would fill the hours with copies of one picture.
+bool Recording::pc_has_slept()
+{
+    auto now = core_.clock->uptime();
+    return now - std::exchange(looked_at_, now) > longest_pause;
 }
 
 Arguments Recording::arguments(const Encoder& encoder) const

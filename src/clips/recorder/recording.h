@@ -34,6 +34,7 @@ private:
 
     Arguments arguments(const Encoder& encoder) const;
     bool clock_was_set();
+    bool pc_has_slept();
     void release_sound(std::optional<std::int64_t> first_picture);
 
     Core& core_;
@@ -44,6 +45,7 @@ private:
     const std::int64_t started_at_; // unix milliseconds
     std::shared_ptr<Film> film_;
     bool has_begun_ = false, clock_looked_set_ = false;
+    Milliseconds looked_at_;
     std::vector<std::unique_ptr<SoundTrack>> tracks_;
     std::unique_ptr<EncoderProcess> process_;
 };

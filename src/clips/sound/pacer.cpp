@@ -19,22 +19,30 @@ constexpr std::size_t bytes_of(std::int64_t frames)
 }
 
 constexpr auto longest_backlog = frames_in(Milliseconds(200)), kept_backlog = frames_in(Milliseconds(50));
-constexpr auto longest_owed = frames_in(Milliseconds(25));
+constexpr auto longest_owed = frames_in(Milliseconds(25)), longest_pause = frames_in(Minutes(1));
 
 }
 
 void SoundPacer::add(std::string_view frames, Milliseconds now)
 {
-    auto there = sent_ + static_cast<std::int64_t>((queue_.size() + frames.size()) / sound_frame_bytes);
-    auto missing = frames_in(now - start_) - there;
+    auto missing = due(now) - static_cast<std::int64_t>((queue_.size() + frames.size()) / sound_frame_bytes);
     if (!frames.empty() && missing > longest_owed)
         queue_.append(bytes_of(missing), '\0');
     add(frames);
 }
 
-std::string SoundPacer::take_due(Milliseconds now)
+std::int64_t SoundPacer::due(Milliseconds now)
 {
     auto due = frames_in(now - start_) - sent_;
+    if (due < longest_pause)
+        return due;
+    sent_ += due; // Nobody waits for the silence of a PC that has slept.
+    return 0;
+}
+
+std::string SoundPacer::take_due(Milliseconds now)
+{
+    auto due = this->due(now);
     if (due < 1)
         return {};
     auto queued = static_cast<std::int64_t>(queue_.size() / sound_frame_bytes);

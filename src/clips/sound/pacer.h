@@ -19,6 +19,8 @@ public:
     std::string take_due(Milliseconds now);
 
 private:
+    std::int64_t due(Milliseconds now);
+
     Milliseconds start_;
     std::int64_t sent_ = 0; // frames
     std::string queue_;

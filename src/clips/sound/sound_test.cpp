@@ -50,6 +50,8 @@ TEST(SoundPacer, SendsAsMuchAsTimeHasPassed)
     EXPECT_EQ(at(1200), lasting(50, 'c') + lasting(100, 0));
     pacer.add(lasting(20, 'd'), Milliseconds(1400));
     EXPECT_EQ(at(1400), lasting(180, 0) + lasting(20, 'd')) << "it was silent before";
+    EXPECT_EQ(at(8 * 3600 * 1000), "") << "the PC has slept";
+    EXPECT_EQ(at(8 * 3600 * 1000 + 100), lasting(100, 0));
 }
 
 TEST_F(OtherProgramsTest, NoTreeHoldsWhatIsLeftOut)
