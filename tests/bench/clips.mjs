@@ -77,7 +77,8 @@ async function saving({ desk, pexlo, main, record, buffered, press, fileOf }) {
         missing.push(pressed.pressedAt - (await clockIn(file)).at(-1));
         lateness.push(...(await latenessIn(file, 0, game)), ...(await latenessIn(file, 1, discord)));
         await wait(1500);
-        const segments = readdirSync(buffer).map((name) => join(buffer, name));
+        const film = join(buffer, readdirSync(buffer)[0]);
+        const segments = readdirSync(film).map((name) => join(film, name));
         const recent = segments.sort().filter((path) => statSync(path).mtimeMs > Date.now() - 13_000);
         bare.push(
             await timed(async () => {
