@@ -212,7 +212,7 @@ TEST_F(TrackerTest, WhatAPickedProgramStartsIsTheGameToo)
     system.desktop->foreground = 51;
     EXPECT_THAT(look_for(10), ElementsAre("started MANUAL:own"));
     EXPECT_THAT(tracker.all_game_pids(), ElementsAre(51, 60));
-    EXPECT_EQ(tracker.game_of(51)->key(), "MANUAL:own");
+    EXPECT_EQ(tracker.game_of(51), tracker.game("MANUAL:own"));
 }
 
 TEST_F(TrackerTest, AGameInAnothersWindowIsInFrontWithIt)
