@@ -245,7 +245,8 @@ void Library::show_ended(std::string_view key)
         auto playing = core_.app->playing.copy();
         if (!playing || playing->key != key)
             return;
-        show(tracker_.lock()->current_game());
+        auto current = tracker_.lock()->current_game();
+        show(current);
     }
     core_.app->playing_changed.emit();
 }

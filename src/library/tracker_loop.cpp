@@ -36,7 +36,8 @@ void TrackerLoop::run()
         pass();
     record_again();
     // The next start goes on with these.
-    save_checkpoint(library_.tracker_.lock()->open_sessions());
+    auto running = library_.tracker_.lock()->open_sessions(); // the lock ends with this line
+    save_checkpoint(running);
 }
 
 void TrackerLoop::start()
@@ -82,7 +83,8 @@ void TrackerLoop::recover_sessions()
         if (left.active_secs > 0 && left.last_seen_at - left.started_at >= shortest_recovered)
             record({left.game, left.started_at, left.last_seen_at, left.active_secs});
     }
-    save_checkpoint(library_.tracker_.lock()->open_sessions());
+    auto running = library_.tracker_.lock()->open_sessions(); // the lock ends with this line
+    save_checkpoint(running);
 }
 
 void TrackerLoop::pass()
