@@ -3,7 +3,7 @@
 // What other features get here:
 //   the video programs         core.clips->encoder
 //   a program's sound          core.system.sound->capture_tree(process, Sound::Tree::Only)
-//   all sound but Pexlo's      capture_other_programs, and SoundPacer where a stream must not pause
+//   a stream without pauses    SoundPacer
 //   a game's moments           core.clips->moments.mark, and recorder.keep_a_minute while it may mark any
 #pragma once
 
@@ -12,7 +12,6 @@
 #include "clips/recorder/moments.h"
 #include "clips/recorder/triggers.h"
 #include "clips/sound/pacer.h"
-#include "clips/sound/scout.h"
 #include "core/commands.h"
 
 namespace pexlo {

@@ -14,6 +14,7 @@
 #include "platform/dialogs.h"
 #include "platform/opener.h"
 #include "platform/screens.h"
+#include "platform/whose_sound.h"
 #include "store/store.h"
 
 namespace pexlo {

@@ -1,6 +1,6 @@
 #include "share/sound_thread.h"
 
-#include "clips/clips.h"
+#include "platform/sound_scout.h"
 
 namespace pexlo {
 

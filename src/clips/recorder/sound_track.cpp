@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "clips/sound/pacer.h"
-#include "clips/sound/whose_sound.h"
 #include "platform/folders.h"
 #include "platform/sound.h"
+#include "platform/whose_sound.h"
 
 namespace pexlo {
 

@@ -1,4 +1,4 @@
-#include "clips/sound/scout.h"
+#include "platform/sound_scout.h"
 
 #include <functional>
 

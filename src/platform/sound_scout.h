@@ -1,8 +1,8 @@
 #pragma once
 
-#include "clips/sound/whose_sound.h"
 #include "platform/platform.h"
 #include "platform/sound.h"
+#include "platform/whose_sound.h"
 
 namespace pexlo {
 

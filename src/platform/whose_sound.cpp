@@ -1,4 +1,4 @@
-#include "clips/sound/whose_sound.h"
+#include "platform/whose_sound.h"
 
 #include <algorithm>
 
