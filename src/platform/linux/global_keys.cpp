@@ -12,8 +12,8 @@
 #include <X11/keysym.h>
 #include <xcb/xinput.h>
 
+#include "platform/linux/keymap.h"
 #include "platform/linux/services.h"
-#include "platform/linux/x_server.h"
 
 namespace pexlo {
 
@@ -53,22 +53,22 @@ int place_of(std::uint32_t key)
     return other == std::end(others) ? 0 : other->second;
 }
 
-// Which key is which on the keyboard as it is set up now.
+// Which key is which in the layout that is in use.
 class Layout {
 public:
     Layout() = default;
     explicit Layout(const XServer& server)
     {
-        const auto* setup = xcb_get_setup(server.connection());
-        auto count = static_cast<std::uint8_t>(setup->max_keycode - setup->min_keycode + 1);
-        auto symbols =
-            server.ask(xcb_get_keyboard_mapping, xcb_get_keyboard_mapping_reply, setup->min_keycode, count);
+        auto keymap = read_keymap(server);
+        auto state = keyboard_state(server);
         auto modifiers = server.ask(xcb_get_modifier_mapping, xcb_get_modifier_mapping_reply);
-        if (!symbols || !modifiers)
+        if (!keymap || !state || !modifiers)
             return;
-        for (std::size_t i = 0; i < count; ++i)
-            symbols_[setup->min_keycode + i] =
-                xcb_get_keyboard_mapping_keysyms(symbols.get())[i * symbols->keysyms_per_keycode];
+        for (unsigned code = 0; code < symbols_.size(); ++code) {
+            const xkb_keysym_t* symbols = nullptr;
+            if (xkb_keymap_key_get_syms_by_level(keymap.get(), code, state->group, 0, &symbols) == 1)
+                symbols_[code] = *symbols;
+        }
         const auto* codes = xcb_get_modifier_mapping_keycodes(modifiers.get());
         for (int i = 0; i < xcb_get_modifier_mapping_keycodes_length(modifiers.get()); ++i)
             if (codes[i])
@@ -160,8 +160,18 @@ public:
         constexpr std::uint16_t major = 2, minor = 1;
         if (works() && has(&xcb_input_id))
             usable_ = bool(ask(xcb_input_xi_query_version, xcb_input_xi_query_version_reply, major, minor));
-        if (usable())
-            layout_ = Layout(*this);
+        if (!usable() || !begin_xkb(*this))
+            return;
+        // Of two layouts the other one comes into use without a new mapping.
+        constexpr std::uint16_t state = XCB_XKB_EVENT_TYPE_STATE_NOTIFY,
+                                group = XCB_XKB_STATE_PART_GROUP_STATE,
+                                mapping =
+                                    XCB_XKB_EVENT_TYPE_NEW_KEYBOARD_NOTIFY | XCB_XKB_EVENT_TYPE_MAP_NOTIFY;
+        xcb_xkb_select_events_details_t details{.affectState = group, .stateDetails = group};
+        xcb_xkb_select_events_aux(connection(), XCB_XKB_ID_USE_CORE_KBD, state | mapping, 0, mapping, 0, 0,
+                                  &details);
+        xkb_event_ = xcb_get_extension_data(connection(), &xcb_xkb_id)->first_event;
+        layout_ = Layout(*this);
     }
 
     bool usable() const { return usable_ && works(); }
@@ -203,7 +213,7 @@ public:
     {
         while (Owned<xcb_generic_event_t>(xcb_poll_for_event(grabber_.connection())))
             ; // what the grabs have kept from others
-        if (event.response_type == XCB_MAPPING_NOTIFY)
+        if (event.response_type == xkb_event_)
             return follow_layout();
         const auto& raw = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(event);
         if (event.response_type != XCB_GE_GENERIC || raw.detail >= down_.size())
@@ -289,6 +299,7 @@ private:
     // While its grab is in force, a connection gets no raw events: it would never learn of the release.
     XServer grabber_;
     bool usable_ = false, following_ = false;
+    std::uint8_t xkb_event_ = 0;
     Layout layout_;
     Keys down_;
     std::list<Taken> taken_;

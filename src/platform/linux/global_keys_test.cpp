@@ -3,6 +3,7 @@
 #include <semaphore>
 
 #include "base/guarded.h"
+#include "platform/linux/keymap.h"
 #include "platform/linux/services.h"
 #include "platform/linux/x_server_fixture.h"
 
@@ -85,6 +86,21 @@ TEST_F(GlobalKeysTest, ALetterFollowsTheLayout)
     ASSERT_EQ(std::system("setxkbmap de"), 0);
     EXPECT_EQ(after("key ctrl+y ctrl+z"), "Ctrl+Z ");
     EXPECT_EQ(after("key ctrl+y"), "");
+}
+
+TEST_F(GlobalKeysTest, OfTwoLayoutsTheOneInUseCounts)
+{
+    ASSERT_EQ(std::system("setxkbmap us,de"), 0);
+    auto key = take("Ctrl+Z");
+    constexpr auto place_of_y = "key ctrl+29", place_of_z = "key ctrl+52";
+    EXPECT_EQ(after(place_of_z), "Ctrl+Z ");
+
+    XServer person;
+    ASSERT_TRUE(begin_xkb(person));
+    xcb_xkb_latch_lock_state(person.connection(), XCB_XKB_ID_USE_CORE_KBD, 0, 0, true, 1, 0, false, 0);
+    ASSERT_EQ(keyboard_state(person)->group, 1);
+    EXPECT_EQ(after(place_of_z), "");
+    EXPECT_EQ(after(place_of_y), "Ctrl+Z ");
 }
 
 TEST(GlobalKeys, WithoutAnXServerNoneCanBeSet)

@@ -7,13 +7,9 @@
 #include <thread>
 #include <vector>
 
-#define explicit explicit_ // the name of a member in this C header
-#include <xcb/xkb.h>
-#undef explicit
 #include <xcb/xtest.h>
-#include <xkbcommon/xkbcommon-x11.h>
 
-#include "platform/linux/x_server.h"
+#include "platform/linux/keymap.h"
 
 namespace pexlo {
 
@@ -32,27 +28,16 @@ constexpr xcb_keycode_t other_writing_keys[] = {65, 94, 97, 132}; // space, and 
 // Keys that are pressed in this order and let go in the opposite one.
 using Chord = std::vector<xcb_keycode_t>;
 
-struct Release {
-    void operator()(xkb_context* context) const { xkb_context_unref(context); }
-    void operator()(xkb_keymap* keymap) const { xkb_keymap_unref(keymap); }
-    void operator()(xkb_state* state) const { xkb_state_unref(state); }
-};
-template <class T>
-using Counted = std::unique_ptr<T, Release>;
-
 class XTypist final : public Typist {
 public:
     bool begin()
     {
-        if (!server_.works() || !server_.has(&xcb_test_id) ||
-            !xkb_x11_setup_xkb_extension(server_.connection(), 1, 0, XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS,
-                                         nullptr, nullptr, nullptr, nullptr) ||
-            !read_layout())
+        if (!server_.works() || !server_.has(&xcb_test_id) || !begin_xkb(server_) || !read_layout())
             return false;
         // The server changes to a keyboard's own layout at its first key, and ours is a keyboard of its own.
         if (!unused_.empty() && !(strike({unused_.front().key}) && read_layout()))
             return false;
-        auto state = keyboard_state();
+        auto state = keyboard_state(server_);
         caps_lock_ = state && (state->lockedMods & XCB_MOD_MASK_LOCK);
         if (caps_lock_)
             set_caps_lock(false);
@@ -103,13 +88,7 @@ private:
 
     bool read_layout()
     {
-        Counted<xkb_context> context(xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES));
-        if (!context)
-            return false;
-        auto* connection = server_.connection();
-        layout_.reset(xkb_x11_keymap_new_from_device(context.get(), connection,
-                                                     xkb_x11_get_core_keyboard_device_id(connection),
-                                                     XKB_KEYMAP_COMPILE_NO_FLAGS));
+        layout_ = read_keymap(server_);
         if (!layout_)
             return false;
         unused_.clear();
@@ -119,16 +98,11 @@ private:
         return true;
     }
 
-    Owned<xcb_xkb_get_state_reply_t> keyboard_state() const
-    {
-        return server_.ask(xcb_xkb_get_state, xcb_xkb_get_state_reply, XCB_XKB_ID_USE_CORE_KBD);
-    }
-
     // Shift or Ctrl under the person's finger would make something else of every key.
     Owned<xcb_xkb_get_state_reply_t> state_without_held_keys() const
     {
         for (int tries = 0; tries < 100; ++tries) {
-            auto state = keyboard_state();
+            auto state = keyboard_state(server_);
             if (!state || (state->baseMods | state->latchedMods) == 0)
                 return state;
             std::this_thread::sleep_for(20ms);

@@ -104,6 +104,9 @@ const NAMED: Record<string, string> = {
 const OWN_NAME =
     /^(F([1-9]|1\d|2[0-4])|Numpad([0-9]|Add|Subtract|Multiply|Divide|Decimal)|Space|Enter|Tab|Insert|Delete|Home|End|PageUp|PageDown|PrintScreen|Pause|ScrollLock)$/;
 
+/** What a key in a letter's place writes when that letter lies elsewhere: not so with Greek or Russian ones. */
+const NO_LETTER = /^(\P{L}|\p{Script=Latin}|Dead)$/u;
+
 /** "Ctrl+Shift+F5"; null for a modifier alone and for keys that have no name. */
 export function keyName({
     code,
@@ -114,8 +117,10 @@ export function keyName({
     metaKey,
 }: Pick<KeyboardEvent, "code" | "ctrlKey" | "altKey" | "shiftKey" | "metaKey"> & { key?: string }) {
     // A letter is named for what it writes, wherever the layout puts it; all other keys for their place.
+    const letter = written.match(/^[a-z]$/i)?.[0].toUpperCase();
+    if (!letter && code.startsWith("Key") && NO_LETTER.test(written)) return null;
     const key =
-        written.match(/^[a-z]$/i)?.[0].toUpperCase() ??
+        letter ??
         code.match(/^(?:Key|Digit)(.)$/)?.[1] ??
         (Object.hasOwn(NAMED, code) ? NAMED[code] : OWN_NAME.test(code) ? code : null);
     if (!key) return null;

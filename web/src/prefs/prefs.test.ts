@@ -66,6 +66,10 @@ it.each([
     [{ code: "F5", ctrlKey: true, shiftKey: true }, "Ctrl+Shift+F5"],
     [{ code: "KeyK", ctrlKey: true }, "Ctrl+K"],
     [{ code: "Period", ctrlKey: true }, "Ctrl+."],
+    [{ code: "KeyY", key: "z" }, "Z"],
+    [{ code: "KeyM", key: "," }, null],
+    [{ code: "KeyI", key: "ı" }, null],
+    [{ code: "KeyV", key: "м" }, "V"],
     [{ code: "ShiftLeft", shiftKey: true }, null],
     [{ code: "toString" }, null],
 ])("the press %j is named %s", (press, name) => {
