@@ -32,7 +32,7 @@ export function controllerLine({ pointerNow, virtualController }: LinkHostStatus
     if (pointerNow)
         return `The TV's controller moves the pointer.${virtualController ? " Hold Back and Start for a second to play instead." : ""}`;
     if (virtualController) return "The TV's controller plays games as an Xbox controller.";
-    return "The TV's controller is not available to games yet: install controller support in the settings.";
+    return "The TV's controller is not available to games yet: see Controller support in the settings.";
 }
 
 export function tilesOf(sources: ShareSource[], chosen: LinkHostStatus["source"]) {
