@@ -191,7 +191,7 @@ test("without the service, a microphone or a sound server the window says so", a
         await press(window, "Close");
         await until(async () => !(await mira.pexlo.windows()).includes("call-kora"), "the window to close");
     }
-    service.peer.script({ on: "POST A/app/calls/signal", cut: true });
+    service.peer.script({ on: "POST A/app/calls/signal", cut: true, times: 4 });
     await problem("Pexlo could not be reached.");
     await mira.desk.run("pactl", ["unload-module", "module-remap-source"]);
     await problem("No microphone was found.");

@@ -28,16 +28,9 @@ async function choose(source, window = sharing) {
     await window.click(".share-picker .actions .primary");
 }
 
-// A share gives up when its first picture takes five seconds. On a machine that is so busy, a person chooses again.
-async function untilShared(source, window = sharing) {
-    await until(async () => {
-        const text = await window.evaluate(() =>
-            document.querySelector(".share-picker, button[aria-busy=true]") ? "" : document.body.innerText,
-        );
-        if (!text.includes("did not show a picture")) return text.includes("Stop sharing");
-        await press(window, "Share screen");
-        await choose(source, window);
-    }, `${source} to be shared`);
+// Each of them once. With `done` it is passed on all the same.
+function refuse(kinds, done = false) {
+    for (const kind of kinds) service.peer.script({ on: "POST A/app/calls/signal", where: { kind }, status: 502, done });
 }
 
 async function look(window) {
@@ -63,13 +56,13 @@ async function stop() {
     await watching.page.waitForSelector(".remote-screen", { hidden: true, timeout: 0 });
 }
 
-test("a call that begins with a share shows the window and plays its sound", async () => {
+test("a call that begins with a share shows the window and plays its sound, whichever signal is refused", async () => {
+    refuse(["invite", "accept", "offer", "answer", "candidate", "state"]);
     await mira.main.invoke("call_open", { username: "kora", mode: "share" });
     sharing = await mira.windowWith(kora);
     await choose("Card");
     await kora.answer();
     watching = await kora.windowWith(mira);
-    await untilShared("Card");
     await seesTheCard();
     await kora.hears(CARD);
 
@@ -87,7 +80,6 @@ test("a call that begins with a share shows the window and plays its sound", asy
 test("the call's voices do not come back with a whole screen", async () => {
     await press(sharing, "Share screen");
     await choose("Screen 1");
-    await untilShared("Screen 1");
     await Promise.all([mira.hears(KORAS), kora.hears(CARD)]);
     await kora.hearsNo(KORAS);
     await stop();
@@ -101,9 +93,9 @@ for (const [way, missing, mostOff] of [
 ])
     test(`${way}: the picture moves on while the call's window is minimized`, async () => {
         await sharing.evaluate((name) => delete globalThis[name], missing);
+        refuse(["offer", "answer", "state"], true);
         await press(sharing, "Share screen");
         await choose("Card");
-        await untilShared("Card");
         await seesTheCard(watching, mostOff);
         const hidden = sharing.next("module:seen");
         await sharing.invoke("window_control", { action: "minimize" });
@@ -119,7 +111,6 @@ test("both share at once; a window that closes ends its share and nothing else",
     await Promise.all([press(sharing, "Share screen"), press(watching, "Share screen")]);
     service.peer.script({ on: "POST A/app/calls/signal", delay: 700, times: 4 }); // their offers cross
     await Promise.all([choose("Card"), choose("Hers", watching)]);
-    await Promise.all([untilShared("Card"), untilShared("Hers", watching)]);
     await Promise.all([seesTheCard(watching, 30), seesTheCard(sharing)]);
     card.close();
     await watching.page.waitForSelector(".remote-screen", { hidden: true, timeout: 0 });

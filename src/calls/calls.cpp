@@ -1,7 +1,6 @@
 #include "calls/calls.h"
 
 #include <algorithm>
-#include <future>
 
 #include "api/messages.h"
 #include "connection/connection.h"
@@ -21,6 +20,28 @@ bool ends_ringing(std::string_view kind)
     return kind == "busy" || kind == "offer" || kind == "cancel" || kind == "hangup" || kind == "decline";
 }
 
+// A service that does not answer is asked again after 1, 2 and 4 s, for as long as that is of use.
+Result<> insist(Clock& clock, const std::function<Result<>()>& ask,
+                const std::function<bool()>& is_of_use = {})
+{
+    for (auto pause : {Seconds(1), Seconds(2), Seconds(4)}) {
+        auto done = ask();
+        if (done || done.error().kind() != Error::Kind::Offline || !clock.wait(pause) ||
+            (is_of_use && !is_of_use()))
+            return done;
+    }
+    return ask();
+}
+
+}
+
+void Calls::Call::hear(std::string_view kind)
+{
+    if (kind == "accept" && !incoming)
+        answered = true;
+    else if (kind == "hangup" ||
+             (incoming ? kind == "cancel" : !answered && (kind == "decline" || kind == "busy")))
+        ended_with = kind;
 }
 
 std::optional<std::string> Calls::talking_to()
@@ -29,15 +50,28 @@ std::optional<std::string> Calls::talking_to()
     return state->active ? std::optional(state->active->username) : std::nullopt;
 }
 
+Result<> Calls::open(const std::string& username, const std::string& mode)
+{
+    if (talking_to().value_or(username) != username)
+        return said("A call with somebody else is on.");
+    // The window of the last call may still be there: it begins the next one.
+    if (core_.shell.find(call_window_label(username))) {
+        state_.lock()->wanted = {username, mode, core_.clock->uptime()};
+        emit_to_window(username, "call:wanted", to_json(mode));
+    }
+    auto person = core_.connection->cached_person(username);
+    return core_.windows->open_call(username, person ? person->displayName : username, mode);
+}
+
 void Calls::take(const CallSignal& signal)
 {
     if (signal.kind == "invite")
         return ring(signal);
-    if (signal.kind == "accept")
-        state_.with([&](State& state) {
-            if (state.active && state.active->id == signal.callId && state.active->username == signal.from)
-                state.active->accepted_at = state.active->accepted_at.value_or(core_.clock->uptime());
-        });
+    state_.with([&](State& state) {
+        for (auto* call : {&state.active, &state.accepted})
+            if (*call && (*call)->id == signal.callId && (*call)->username == signal.from)
+                (*call)->hear(signal.kind);
+    });
     pass_on(signal);
     if (ends_ringing(signal.kind))
         end_ringing(signal.from, signal.callId);
@@ -53,7 +87,7 @@ Result<> Calls::answer(const std::string& call_id, bool accept)
             return false;
         state.ringing.reset();
         if (accept)
-            state.accepted = Call{call->username, call_id};
+            state.accepted = Call{.username = call->username, .id = call_id, .incoming = true};
         else
             state.queues.erase(call->username);
         return true;
@@ -66,8 +100,7 @@ Result<> Calls::answer(const std::string& call_id, bool accept)
     if (!accept) {
         drop_prepared_window(call->username);
         core_.emit("call:declined", call_id);
-        send(call->username, call_id, "decline");
-        (void)api_call_record(*core_.api, call->username, "declined", 0, call_id, true);
+        finish({.username = call->username, .id = call_id, .incoming = true});
         return {};
     }
     if (auto opened = core_.windows->open_call(call->username, call->displayName, "answer"); !opened) {
@@ -100,35 +133,60 @@ CallDrain Calls::drain(const std::string& username)
 void Calls::set_active(const std::string& username, const std::optional<std::string>& call_id)
 {
     auto before = state_.with([&](State& state) {
+        std::optional<Call> now;
+        if (call_id)
+            now = Call{.username = username, .id = *call_id, .incoming = state.rang == call_id};
         if (state.accepted && state.accepted->id == call_id)
-            state.accepted.reset();
+            now = std::exchange(state.accepted, std::nullopt);
         if (!call_id && !state.ringing)
             state.queues.erase(username);
-        return std::exchange(state.active, call_id ? std::optional(Call{username, *call_id}) : std::nullopt);
+        return std::exchange(state.active, now);
     });
     if (before && before->username != username)
         tell_active(before->username, false);
+    if (before)
+        core_.run([this, before] { finish(*before); });
     tell_active(username, call_id.has_value());
     // Who makes a call while another one rings is busy from then on.
     if (auto other = ringing(); call_id && other && end_ringing(other->username, other->callId))
-        core_.run([this, other] { send(other->username, other->callId, "busy"); });
+        turn_away(*other);
 }
 
-void Calls::note_invited(const std::string& call_id)
+void Calls::note_connected()
 {
-    if (auto state = state_.lock(); state->active && state->active->id == call_id)
-        state->active->record_owed = true;
+    if (auto state = state_.lock(); state->active)
+        state->active->connected_at = core_.clock->uptime();
 }
 
-void Calls::note_recorded(const std::string& call_id)
+Result<> Calls::say(const std::string& to, const std::string& call_id, const std::string& kind,
+                    const std::optional<std::string>& payload)
 {
-    if (auto state = state_.lock(); state->active && state->active->id == call_id)
-        state->active->record_owed = false;
+    auto is_on = [&](const State& state) {
+        return state.active && state.active->id == call_id && state.active->ended_with.empty();
+    };
+    std::promise<void> settled;
+    if (auto state = state_.lock(); is_on(*state)) {
+        state->active->answered |= kind == "accept";
+        if (kind == "invite")
+            state->active->invited = settled.get_future().share();
+    } else if (kind == "invite") {
+        return rejected(404); // it was given up before anybody heard of it
+    }
+    auto said = insist(
+        *core_.clock, [&] { return api_call_signal(*core_.api, to, call_id, kind, payload); },
+        [&] { return is_on(*state_.lock()); });
+    settled.set_value();
+    return said;
 }
 
 void Calls::window_closed(std::string_view label)
 {
     auto is_its = [&](const std::string& username) { return call_window_label(username) == label; };
+    // Nobody closes a window so soon after asking it for a call: it was closing by itself.
+    constexpr Milliseconds moment(500);
+    if (auto wish = std::exchange(state_.lock()->wanted, {});
+        is_its(wish.username) && core_.clock->uptime() - wish.came < moment)
+        core_.run([this, wish] { (void)open(wish.username, wish.mode); });
     auto call = state_.with([&](State& state) -> std::optional<Call> {
         std::erase_if(state.queues, [&](const auto& queue) {
             return is_its(queue.first) && !(state.ringing && state.ringing->username == queue.first);
@@ -142,7 +200,7 @@ void Calls::window_closed(std::string_view label)
         return;
     tell_active(call->username, false);
     core_.system.sound->stop_playing();
-    core_.run([this, call] { hang_up(*call); });
+    core_.run([this, call] { finish(*call); });
 }
 
 void Calls::hang_up_before_the_end()
@@ -153,7 +211,7 @@ void Calls::hang_up_before_the_end()
         return;
     auto done = std::make_shared<std::promise<void>>();
     core_.run([this, call, done] {
-        hang_up(*call);
+        finish(*call);
         done->set_value();
     });
     done->get_future().wait_for(patience);
@@ -164,7 +222,7 @@ void Calls::hang_up_before_signing_out()
 {
     auto call = state_.lock()->active;
     if (call)
-        hang_up(*call);
+        finish(*call, Attempts::One);
 }
 
 void Calls::forget_account()
@@ -184,32 +242,45 @@ void Calls::forget_account()
 
 void Calls::ring(const CallSignal& invitation)
 {
-    auto caller = core_.connection->resolve_person(invitation.from);
-    if (!core_.api->has_token())
-        return; // signed out meanwhile
-    CallToast call{invitation.callId, invitation.from, caller.displayName, caller.avatarUrl};
+    CallToast call{.callId = invitation.callId, .username = invitation.from};
     auto in_the_way = state_.with([&](State& state) -> std::optional<std::string> {
+        if (state.rang == call.callId)
+            return state.rang;
         if (state.ringing)
             return state.ringing->callId;
-        if (const auto& other = state.active ? state.active : state.accepted)
-            return other->id;
+        for (const auto* other : {&state.active, &state.accepted})
+            if (*other && (*other)->ended_with.empty())
+                return (*other)->id;
+        state.rang = call.callId;
         state.ringing = call;
         return std::nullopt;
     });
     if (in_the_way == call.callId)
         return;
     if (in_the_way)
-        return send(call.username, call.callId, "busy");
-
-    play_tone(*core_.system.sound, Tone::Ring);
+        return turn_away(call);
     pass_on(invitation);
     core_.run([this, call] { watch_ringing(call); });
 }
 
-// Shows the note as soon as the screen allows it, and gives up in time.
-void Calls::watch_ringing(const CallToast& call)
+// Rings and shows the note as soon as it is known who calls and the screen allows it, and gives up in time.
+void Calls::watch_ringing(CallToast call)
 {
     auto end = core_.clock->uptime() + ring_time;
+    auto caller = core_.connection->resolve_person(call.username);
+    call.displayName = caller.displayName;
+    call.avatarUrl = caller.avatarUrl;
+    if (!state_.with([&](State& state) {
+            if (!state.ringing || state.ringing->callId != call.callId)
+                return false;
+            state.ringing = call;
+            return true;
+        }))
+        return;
+    play_tone(*core_.system.sound, Tone::Ring);
+    if (!rings(call.callId)) // it has ended just now
+        core_.system.sound->stop_playing();
+
     while (core_.toasts->blocked() && rings(call.callId) && core_.clock->uptime() < end)
         if (!core_.clock->wait(Milliseconds(500)))
             return;
@@ -285,19 +356,46 @@ void Calls::tell_active(const std::string& username, bool active)
     core_.windows->set_at_work(call_window_label(username), "call", active);
 }
 
-void Calls::hang_up(const Call& call)
+// Says and writes what is still missing when a call is over. Who called writes it into the conversation,
+// unless it was declined.
+void Calls::finish(const Call& call, Attempts attempts)
 {
-    auto lasted = call.accepted_at ? core_.clock->uptime() - *call.accepted_at : Milliseconds(0);
-    send(call.username, call.id, "hangup");
-    if (call.record_owed)
-        (void)api_call_record(*core_.api, call.username, call.accepted_at ? "ended" : "missed",
-                              std::min(std::chrono::floor<Seconds>(lasted), longest_call).count(), call.id,
-                              true);
+    auto lasted = call.connected_at ? core_.clock->uptime() - *call.connected_at : Milliseconds(0);
+    auto ask = [&](const std::function<Result<>()>& request) {
+        (void)(attempts == Attempts::One ? request() : insist(*core_.clock, request));
+    };
+    auto say = [&](const std::string& kind) {
+        ask([&] { return api_call_signal(*core_.api, call.username, call.id, kind, std::nullopt, true); });
+    };
+    auto record = [&](const std::string& outcome) {
+        auto seconds = std::min(std::chrono::floor<Seconds>(lasted), longest_call).count();
+        ask([&]() -> Result<> {
+            TRY(api_call_record(*core_.api, call.username, outcome, seconds, call.id, true));
+            return {};
+        });
+    };
+
+    if (call.invited.valid()) {
+        // Overtaken by its cancellation, the invitation would ring for nobody.
+        call.invited.wait();
+        if (call.ended_with.empty())
+            say(call.answered ? "hangup" : "cancel");
+        if (call.ended_with != "decline")
+            record(call.connected_at ? "ended" : "missed");
+    } else if (call.incoming && call.ended_with.empty()) {
+        say(call.answered ? "hangup" : "decline");
+        if (!call.answered)
+            record("declined");
+    }
 }
 
-void Calls::send(const std::string& to, const std::string& call_id, const std::string& kind)
+void Calls::turn_away(const CallToast& call)
 {
-    (void)api_call_signal(*core_.api, to, call_id, kind, std::nullopt, true);
+    core_.run([this, call] {
+        (void)insist(*core_.clock, [&] {
+            return api_call_signal(*core_.api, call.username, call.callId, "busy", std::nullopt, true);
+        });
+    });
 }
 
 void make_calls(Core& core)

@@ -1,8 +1,10 @@
 // Calls between two people. Sound and connection live in the page of the call's window; here is what outlives
-// windows: who rings, which call is on, and the signals that came before their window.
+// windows: who rings, which call is on, the signals that came before their window, and how a call ends. The
+// page only says that it is over; what the other side and the conversation hear of that comes from here.
 #pragma once
 
 #include <deque>
+#include <future>
 #include <map>
 
 #include "calls/tones.h"
@@ -21,14 +23,18 @@ public:
     std::optional<CallToast> ringing() { return state_.lock()->ringing; }
     std::optional<std::string> talking_to();
 
+    Result<> open(const std::string& username, const std::string& mode); // "voice" or "share"
     void take(const CallSignal& signal); // from the other side; may wait for the service
     Result<> answer(const std::string& call_id, bool accept);
 
     // What the call's page does.
     CallDrain drain(const std::string& username);
-    void set_active(const std::string& username, const std::optional<std::string>& call_id);
-    void note_invited(const std::string& call_id);
-    void note_recorded(const std::string& call_id);
+    void set_active(const std::string& username,
+                    const std::optional<std::string>& call_id); // none: it is over
+    void note_connected();                                      // the two hear each other
+    // To the other side. What the service does not take is said again, as long as the call is on.
+    Result<> say(const std::string& to, const std::string& call_id, const std::string& kind,
+                 const std::optional<std::string>& payload);
 
     void window_closed(std::string_view label);
     void hang_up_before_the_end();
@@ -38,31 +44,43 @@ public:
 private:
     struct Call {
         std::string username, id;
-        // The caller writes the call into the conversation; we do it for a page that is closed before.
-        bool record_owed = false;
-        std::optional<Milliseconds> accepted_at;
+        bool incoming = false, answered = false;
+        std::shared_future<void>
+            invited; // of a call from here: valid once it was said, ready when it has gone out
+        std::optional<Milliseconds> connected_at;
+        std::string ended_with; // the other side's last word, "hangup" or "busy"
+
+        void hear(std::string_view kind);
     };
     struct Queued {
         Milliseconds came;
         CallSignal signal;
     };
+    struct Wish {
+        std::string username, mode;
+        Milliseconds came;
+    };
     struct State {
         std::optional<CallToast> ringing;
+        std::string rang;             // the last call that rang: its invitation may come once more
         std::optional<Call> accepted; // until its window has taken it over
         std::optional<Call> active;
         std::map<std::string, std::deque<Queued>> queues; // by sender
+        Wish wanted;                                      // of a window that was there already
     };
 
+    enum class Attempts { One, Several };
+
     void ring(const CallSignal& invitation);
-    void watch_ringing(const CallToast& call);
+    void watch_ringing(CallToast call);
+    void turn_away(const CallToast& call);
     bool rings(const std::string& call_id);
     bool end_ringing(const std::string& username, const std::string& call_id);
     void drop_prepared_window(const std::string& username);
     void pass_on(const CallSignal& signal);
     void emit_to_window(const std::string& username, std::string_view event, std::string_view payload);
     void tell_active(const std::string& username, bool active);
-    void hang_up(const Call& call);
-    void send(const std::string& to, const std::string& call_id, const std::string& kind);
+    void finish(const Call& call, Attempts attempts = Attempts::Several);
 
     Core& core_;
     Guarded<State> state_;

@@ -1,5 +1,7 @@
 #include "calls/calls_fixture.h"
 
+#include "base/text.h"
+
 namespace pexlo {
 
 using testing::ElementsAre, testing::IsEmpty;
@@ -32,6 +34,12 @@ protected:
         auto body = service->await("POST /app/calls/signal").body();
         return fmt::format("{} {} to {}", body.value("kind", ""), body.value("callId", ""),
                            body.value("to", ""));
+    }
+    // As the call's page does.
+    std::string say(const std::string& kind, const std::string& call, const std::string& to = "kora")
+    {
+        (void)core->calls->say(to, call, kind, std::nullopt);
+        return next_signal();
     }
     bool rings() { return sound->playing && shell.window("call-toast") && core->calls->ringing(); }
     bool is_quiet() { return !sound->playing && !shell.window("call-toast") && !core->calls->ringing(); }
@@ -99,6 +107,7 @@ TEST_F(RingingTest, AnAnsweredCallReachesItsWindowOnceAndEndsWithIt)
     EXPECT_EQ(drained("toast"), "");
 
     core->calls->set_active("toast", "call-one");
+    EXPECT_EQ(say("accept", "call-one", "toast"), "accept call-one to toast");
     signal("toast", "call-one", "candidate");
     shell.window(call_window_label("toast"))->destroy();
     EXPECT_EQ(next_signal(), "hangup call-one to toast");
@@ -124,8 +133,9 @@ TEST_F(RingingTest, ACallerWhoseWindowOrProgramIsClosedStillHangsUpAndRecords)
 {
     ASSERT_TRUE(core->windows->open_call("kora", "Kora", "voice"));
     core->calls->set_active("kora", "call-one");
-    core->calls->note_invited("call-one");
+    say("invite", "call-one");
     signal("kora", "call-one", "accept");
+    core->calls->note_connected();
     clock->advance(Seconds(75));
     shell.window("call-kora")->destroy();
     EXPECT_EQ(next_signal(), "hangup call-one to kora");
@@ -133,10 +143,113 @@ TEST_F(RingingTest, ACallerWhoseWindowOrProgramIsClosedStillHangsUpAndRecords)
               R"({"outcome":"ended","ref":"call-one","seconds":75,"to":"kora"})");
 
     core->calls->set_active("kora", "call-two");
-    core->calls->note_invited("call-two");
+    say("invite", "call-two");
     core->ending.emit();
-    EXPECT_EQ(next_signal(), "hangup call-two to kora");
+    EXPECT_EQ(next_signal(), "cancel call-two to kora");
     EXPECT_EQ(service->await("POST /app/calls/record").body()["outcome"], "missed");
+}
+
+TEST_F(RingingTest, WhatIsSaidAndWrittenAtTheEndDependsOnWhatTheOtherSideSaid)
+{
+    struct Case {
+        std::string heard, said, outcome;
+    };
+    for (const auto& [heard, said, outcome] :
+         {Case{"busy", "", "missed"}, Case{"decline", "", ""}, Case{"accept hangup", "", "missed"},
+          Case{"accept decline", "hangup", "missed"}}) {
+        SCOPED_TRACE(heard);
+        core->calls->set_active("kora", "call-one");
+        say("invite", "call-one");
+        for (auto kind : split(heard, ' '))
+            signal("kora", "call-one", std::string(kind));
+        core->calls->set_active("kora", std::nullopt);
+        if (!said.empty())
+            EXPECT_EQ(next_signal(), said + " call-one to kora");
+        if (!outcome.empty())
+            EXPECT_EQ(service->await("POST /app/calls/record").body()["outcome"], outcome);
+        core.reset();
+        EXPECT_THAT(service->take_all(), IsEmpty());
+        start();
+    }
+}
+
+TEST_F(RingingTest, ACallGivenUpWhileItsInvitationIsOnItsWayIsCancelledAfterwards)
+{
+    std::promise<void> cancelled;
+    bool overtaken = false;
+    service->answer("POST /app/calls/signal", [&](const HttpRequest& request) {
+        if (request.body.contains("cancel")) {
+            cancelled.set_value();
+        } else {
+            core->calls->set_active("kora", std::nullopt);
+            overtaken = cancelled.get_future().wait_for(Milliseconds(100)) == std::future_status::ready;
+        }
+        return HttpAnswer{.status = 200};
+    });
+    core->calls->set_active("kora", "call-one");
+    say("invite", "call-one");
+    EXPECT_EQ(next_signal(), "cancel call-one to kora");
+    EXPECT_FALSE(overtaken);
+    EXPECT_EQ(service->await("POST /app/calls/record").body()["outcome"], "missed");
+}
+
+TEST_F(RingingTest, ACallThatAnotherReplacesIsHungUpAndWritten)
+{
+    core->calls->set_active("kora", "call-one");
+    say("invite", "call-one");
+    signal("kora", "call-one", "accept");
+    core->calls->set_active("kora", "call-two"); // its page has crashed, and calls again
+    EXPECT_EQ(next_signal(), "hangup call-one to kora");
+    EXPECT_EQ(service->await("POST /app/calls/record").body()["ref"], "call-one");
+}
+
+TEST_F(RingingTest, WhatIsNotTakenIsSaidAgainWhileTheCallIsOn)
+{
+    service->answer("POST /app/calls/signal", "", 502);
+    core->calls->set_active("kora", "call-one");
+    auto invited = std::async(std::launch::async,
+                              [&] { return core->calls->say("kora", "call-one", "invite", std::nullopt); });
+    for (int pause : {1, 2}) {
+        EXPECT_EQ(next_signal(), "invite call-one to kora");
+        clock->await_sleepers(1);
+        clock->advance(Seconds(pause));
+    }
+    EXPECT_EQ(next_signal(), "invite call-one to kora");
+    core->calls->set_active("kora", std::nullopt);
+    clock->await_sleepers(1);
+    clock->advance(Seconds(4));
+    EXPECT_EQ(invited.get().error(), offline().error());
+
+    EXPECT_EQ(next_signal(), "cancel call-one to kora");
+    service->answer("POST /app/calls/signal", "");
+    clock->await_sleepers(1);
+    clock->advance(Seconds(1));
+    EXPECT_EQ(next_signal(), "cancel call-one to kora");
+    EXPECT_EQ(service->await("POST /app/calls/record").body()["outcome"], "missed");
+}
+
+TEST_F(RingingTest, ACallBackIsNotLostWithAWindowThatCloses)
+{
+    ASSERT_TRUE(core->calls->open("kora", "voice"));
+    clock->advance(Seconds(60));
+    ASSERT_TRUE(core->calls->open("kora", "voice"));
+    EXPECT_THAT(sent("call:wanted"), ElementsAre("call-kora \"voice\""));
+    shell.window("call-kora")->destroy();
+    while (!shell.window("call-kora"))
+        std::this_thread::yield();
+    clock->advance(Seconds(1));
+    shell.window("call-kora")->destroy();
+    EXPECT_FALSE(shell.window("call-kora"));
+}
+
+TEST_F(RingingTest, AnInvitationThatComesTwiceRingsOnce)
+{
+    ring("kora", "call-one");
+    signal("kora", "call-one", "cancel");
+    signal("kora", "call-one", "invite");
+    EXPECT_TRUE(is_quiet());
+    ring("kora", "call-two", 1);
+    EXPECT_TRUE(rings());
 }
 
 TEST_F(RingingTest, CallingSomebodyElseTurnsTheRingingCallAway)

@@ -38,13 +38,7 @@ Result<> call_open(Core& core, std::string username, std::string mode)
 {
     TRY(validate_username(username));
     TRY(validate_choice(mode, {"voice", "share"}));
-    if (core.calls->talking_to().value_or(username) != username)
-        return said("A call with somebody else is on.");
-    // The window of the last call may still be there: it begins the next one.
-    if (auto window = core.shell.find(call_window_label(username)))
-        window->emit("call:wanted", to_json(mode));
-    auto person = core.connection->cached_person(username);
-    return core.windows->open_call(username, person ? person->displayName : username, mode);
+    return core.calls->open(username, mode);
 }
 
 Result<> call_answer(Core& core, std::string call_id, bool accept)
@@ -65,9 +59,7 @@ Result<> call_signal(Core& core, std::string to, std::string call_id, std::strin
         return rejected(400);
     if (payload && is_sealed_signal_kind(kind))
         payload = signed_if_possible(core, to, call_id, kind, *std::move(payload));
-    if (kind == "invite")
-        core.calls->note_invited(call_id);
-    return api_call_signal(*core.api, to, call_id, kind, payload);
+    return core.calls->say(to, call_id, kind, payload);
 }
 
 Result<ChatMessage> call_record(Core& core, std::string to, std::string outcome, std::uint64_t seconds,
@@ -77,7 +69,6 @@ Result<ChatMessage> call_record(Core& core, std::string to, std::string outcome,
     TRY(validate_choice(outcome, {"declined", "missed", "ended"}));
     if (seconds > 86'400 || !is_reference_text(reference))
         return rejected(400);
-    core.calls->note_recorded(reference);
     return api_call_record(*core.api, to, outcome, static_cast<std::int64_t>(seconds), reference);
 }
 
@@ -119,12 +110,15 @@ std::optional<CallToast> call_toast_payload(Core& core)
 
 Result<> call_tone(Core& core, std::string name)
 {
-    if (name == "none")
-        core.system.sound->stop_playing();
-    else if (auto tone = tone_from_name(name))
+    auto tone = tone_from_name(name);
+    if (!tone && name != "none")
+        return rejected(400);
+    if (tone == Tone::Connected)
+        core.calls->note_connected();
+    if (tone)
         play_tone(*core.system.sound, *tone);
     else
-        return rejected(400);
+        core.system.sound->stop_playing();
     return {};
 }
 

@@ -15,6 +15,8 @@ Result<> window_control(const WindowPtr& window, std::string action)
 {
     if (action == "close")
         window->close();
+    else if (action == "show")
+        bring_to_front(*window);
     else if (action == "minimize")
         window->minimize();
     else if (action == "maximize")

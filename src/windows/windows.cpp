@@ -14,13 +14,6 @@ namespace {
 
 constexpr auto dark = "#070908";
 
-void bring_to_front(Window& window)
-{
-    window.restore();
-    window.show();
-    window.focus();
-}
-
 WindowOptions call_window(Shell& shell, std::string_view username, std::string_view name,
                           std::string_view start)
 {
@@ -294,6 +287,13 @@ void make_windows(Core& core)
     core.toasts = std::make_shared<Toasts>(core);
     core.app->playing_changed.listen([&core] { refresh_tray(core); });
     core.signed_out.listen([&core] { forget_account(core); });
+}
+
+void bring_to_front(Window& window)
+{
+    window.restore();
+    window.show();
+    window.focus();
 }
 
 std::string call_window_label(std::string_view username)

@@ -71,6 +71,8 @@ private:
 
 void make_windows(Core& core); // the notes and the tray too
 
+void bring_to_front(Window& window);
+
 // "call-kora". The note about an incoming call, "call-toast", is nobody's window, whatever they are called.
 std::string call_window_label(std::string_view username);
 bool is_call_window(std::string_view label);

@@ -2,7 +2,7 @@
 
 import { invoke } from "./native";
 
-export type WindowAction = "minimize" | "maximize" | "fullscreen" | "close";
+export type WindowAction = "show" | "minimize" | "maximize" | "fullscreen" | "close";
 
 export function windowControl(action: WindowAction) {
     invoke("window_control", { action }).catch(() => {});

@@ -3,15 +3,14 @@
 import { invoke } from "@/bridge";
 import { openMic, type Microphone } from "../voice/microphone";
 
-export type SignalKind =
-    "invite" | "accept" | "decline" | "busy" | "cancel" | "hangup" | "offer" | "answer" | "candidate" | "state";
-export type Outcome = "missed" | "declined" | "ended";
+/** What the page says. How a call ends, the program tells. */
+export type SignalKind = "invite" | "accept" | "busy" | "offer" | "answer" | "candidate" | "state";
 export type CallTone = "ringback" | "connected" | "ended" | "none";
 
 export interface CallAdapter {
     signal(callId: string, kind: SignalKind, payload?: string): Promise<unknown>;
-    record(callId: string, outcome: Outcome, seconds: number): void;
     tone(name: CallTone): void;
+    /** None when it is over: the program tells the other side, and writes it into the conversation. */
     setActive(callId: string | null): void;
     ice(): Promise<RTCConfiguration>;
     microphone(): Promise<Pick<Microphone, "stream" | "measure" | "close">>;
@@ -22,8 +21,6 @@ export function programAdapter(username: string): CallAdapter {
     const ignore = () => {};
     return {
         signal: (callId, kind, payload) => invoke("call_signal", { to: username, callId, kind, payload }),
-        record: (reference, outcome, seconds) =>
-            invoke("call_record", { to: username, outcome, seconds, reference }).catch(ignore),
         tone: (name) => invoke("call_tone", { name }).catch(ignore),
         setActive: (callId) => invoke("call_set_active", { username, callId }).catch(ignore),
         ice: () => invoke("call_ice"),

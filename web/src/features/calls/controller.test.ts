@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fakeNative } from "../../../tests/native";
+import type { ShareChoice } from "../share/choices";
 import type { CallAdapter } from "./adapter";
 
 const native = fakeNative({ call_person: () => ({ username: "kora", displayName: "Kora" }), app_state: () => ({}) });
 const { CallController } = await import("./controller");
+const { CallShare } = await import("../share/callShare");
 const { useCall } = await import("./useCall");
 const { effectScope } = await import("vue");
 
@@ -15,6 +17,9 @@ class Connection {
     remoteDescription: unknown = null;
     candidates: unknown[] = [];
     restarts = 0;
+    made = 0;
+    video = false;
+    ontrack = (_: object) => {};
     onnegotiationneeded = () => {};
     onconnectionstatechange = () => {};
 
@@ -22,12 +27,25 @@ class Connection {
         queueMicrotask(() => this.onnegotiationneeded());
         return { getParameters: () => ({}), setParameters: async () => {} };
     }
-    createOffer = async () => ({ sdp: OPUS });
-    createAnswer = async () => ({ sdp: OPUS });
-    async setLocalDescription({ type }: { type: string }) {
-        this.signalingState = type === "offer" ? "have-local-offer" : "stable";
+    addTransceiver() {
+        this.video = true;
+        if (this.signalingState === "stable") queueMicrotask(() => this.onnegotiationneeded());
+        const sender = { getStats: async () => [], getParameters: () => ({ codecs: [] }) };
+        return { sender, setCodecPreferences() {}, stop: () => (this.video = false) };
     }
-    setRemoteDescription = async (description: unknown) => void (this.remoteDescription = description);
+    addEventListener() {}
+    removeEventListener() {}
+    // Each has a number of its own.
+    createAnswer = async () => ({ sdp: `${OPUS}o=${++this.made}` });
+    createOffer = async () => ({ sdp: `${OPUS}o=${++this.made}${this.video ? "m=video" : ""}` });
+    async setLocalDescription({ type }: { type: string }) {
+        this.signalingState = type === "offer" ? "have-local-offer" : "stable"; // also after a "rollback"
+    }
+    setRemoteDescription = async (description: { type: string; sdp: string }) => {
+        this.remoteDescription = description;
+        if (description.sdp.includes("m=video")) this.ontrack({ track: { kind: "video" }, streams: [] });
+        this.signalingState = description.type === "offer" ? "have-remote-offer" : "stable";
+    };
     addIceCandidate = async (candidate: unknown) => void this.candidates.push(candidate);
     restartIce = () => this.restarts++;
     close() {}
@@ -49,9 +67,8 @@ function outside() {
     };
     const adapter: CallAdapter = {
         signal: async (_, kind, payload) => void (world.told.push(kind), world.payloads.push(payload)),
-        record: (_, outcome, seconds) => world.told.push(`record ${outcome} ${seconds}`),
         tone: (name) => (world.tone = name),
-        setActive: (id) => (world.active = id),
+        setActive: (id) => (id || world.told.push("over"), (world.active = id)),
         ice: async () => ({}),
         async microphone() {
             world.microphones++;
@@ -90,8 +107,10 @@ function side() {
         for (const step of script.split(" ")) {
             if (step in steps) void steps[step]!();
             else if (/^\d/.test(step)) await pass(Number(step) * 1000);
-            else if (/^(connected|disconnected|failed)$/.test(step)) world.connection.become(step);
-            else await hear(step);
+            else if (/^(connected|disconnected|failed)$/.test(step)) {
+                if (world.connection.signalingState === "have-local-offer") await hear("answer", '{"sdp":"theirs"}');
+                world.connection.become(step);
+            } else await hear(step);
             await pass();
         }
     }
@@ -104,21 +123,21 @@ beforeEach(
 afterEach(() => void vi.useRealTimers());
 
 test.each([
-    ["start 45", "invite, cancel, record missed 0", "No answer"],
-    ["start leave", "invite, cancel, record missed 0", null],
-    ["start decline", "invite", "Call declined"],
-    ["start busy", "invite, record missed 0", "Busy"],
-    ["start accept connected 75 leave", "invite, offer, hangup, record ended 75", "Call ended"],
-    ["start accept connected decline busy 3 hangup hangup", "invite, offer, record ended 3", "Call ended"],
-    ["start accept connected disconnected 11 connected 9 leave", "invite, offer, hangup, record ended 20", "Call ended"],
-    ["start accept connected disconnected 10 failed 2", "invite, offer, hangup, record ended 12", "The connection was lost."],
-    ["start accept connected disconnected connected disconnected 12", "invite, offer, hangup, record ended 12", /was lost/],
-    ["start accept failed failed", "invite, offer, hangup, record missed 0", /could not be connected/],
-    ["start accept 45", "invite, offer, hangup, record missed 0", /could not be connected/],
+    ["start 45", "invite, over", "No answer"],
+    ["start leave", "invite, over", null],
+    ["start decline", "invite, over", "Call declined"],
+    ["start busy", "invite, over", "Busy"],
+    ["start accept connected 75 leave", "invite, offer, over", "Call ended"],
+    ["start accept connected decline busy 3 hangup hangup", "invite, offer, over", "Call ended"],
+    ["start accept connected disconnected 11 connected 9 leave", "invite, offer, over", "Call ended"],
+    ["start accept connected disconnected 10 failed 2", "invite, offer, over", "The connection was lost."],
+    ["start accept connected disconnected connected disconnected 12", "invite, offer, over", /was lost/],
+    ["start accept failed failed", "invite, offer, over", /could not be connected/],
+    ["start accept 45", "invite, offer, offer, offer, over", /could not be connected/],
     ["invite 45", "", null],
     ["invite cancel", "", "Missed call"],
-    ["invite leave", "decline, record declined 0", null],
-    ["invite answer connected 5 leave", "accept, hangup", "Call ended"],
+    ["invite leave", "", null],
+    ["invite answer connected 5 leave", "accept, over", "Call ended"],
 ])("%s", async (script, told, said) => {
     const { world, controller, play } = side();
     await play(script);
@@ -130,21 +149,97 @@ test.each([
     expect(controller.state.phase).toBe("idle");
 });
 
-test("a cancellation never overtakes its invitation", async () => {
-    const { world, adapter, play } = side();
-    const send = adapter.signal;
-    adapter.signal = (id, kind) =>
-        new Promise((sent) => setTimeout(sent, kind === "invite" ? 3000 : 0)).then(() => send(id, kind));
-    await play("start leave 4");
-    expect(world.told.filter((line) => !line.startsWith("record"))).toEqual(["invite", "cancel"]);
+/** Two people, and a service that takes no signals of one kind. */
+function pair() {
+    const track = { addEventListener() {} };
+    const stream = { getVideoTracks: () => [track], getAudioTracks: () => [] } as unknown as MediaStream;
+    const open = async () => ({ stream, sound: false, carry() {}, stop() {} });
+    vi.stubGlobal("MediaStream", class {});
+    vi.stubGlobal("RTCRtpSender", { getCapabilities: () => null });
+    const line = { refused: "" };
+    const [caller, callee] = [outside(), outside()].map(({ world, adapter }) => ({
+        world,
+        adapter,
+        controller: new CallController(adapter, new CallShare(open)),
+    }));
+    for (const [own, other] of [
+        [caller!, callee!],
+        [callee!, caller!],
+    ] as const) {
+        own.adapter.signal = async (id, kind, payload) => {
+            if (kind === line.refused) throw "offline";
+            other.controller.handle(signal(id, kind, payload));
+        };
+        own.adapter.setActive = (id) => {
+            if (!id) other.controller.handle(signal(own.world.active!, "hangup"));
+            own.world.active = id;
+        };
+    }
+    async function call() {
+        void caller!.controller.start();
+        await pass();
+        void callee!.controller.accept();
+        await pass();
+        for (const { world, controller } of [caller!, callee!])
+            if (controller.state.phase === "connecting") world.connection.become("connected");
+    }
+    return { line, call, caller: caller!.controller, callee: callee!.controller };
+}
+
+const UNREACHABLE = "Pexlo could not be reached. Check the connection.";
+
+test.each([
+    ["invite", UNREACHABLE, null],
+    ["accept", "Call ended", UNREACHABLE],
+    ["offer", UNREACHABLE, "Call ended"],
+    ["answer", "Call ended", UNREACHABLE],
+])('without any "%s" no call comes about, and both sides say so', async (refused, callerSays, calleeSays) => {
+    const { line, call, caller, callee } = pair();
+    line.refused = refused;
+    await call();
+    const says = ({ state }: typeof caller) => state.problem ?? state.note;
+    expect([caller.state.phase, says(caller), callee.state.phase, says(callee)]).toEqual([
+        "idle",
+        callerSays,
+        "idle",
+        calleeSays,
+    ]);
 });
+
+test.each([
+    ["offer", UNREACHABLE, "The shared screen did not get through."],
+    ["answer", UNREACHABLE, UNREACHABLE],
+    ["state", null, null],
+])(
+    'without any "%s" a share is seen, or both sides say that it is not, and the next one is',
+    async (refused, ownSays, otherSays) => {
+        const { line, call, caller, callee } = pair();
+        await call();
+        const seen = () => [caller.share.state.sharing, callee.share.state.remoteVideo !== null];
+        const choice = { quality: "fhd30" } as ShareChoice;
+        line.refused = refused;
+        await caller.startShare(choice);
+        await pass(15_000);
+        expect([caller.state.problem, callee.state.problem]).toEqual([ownSays, otherSays]);
+        expect(seen()).toEqual(ownSays ? [false, false] : [true, true]);
+
+        line.refused = "";
+        await pass(15_000);
+        caller.share.stop();
+        await pass();
+        expect(seen()).toEqual([false, false]);
+        await caller.startShare(choice);
+        await pass();
+        expect([...seen(), caller.state.problem, callee.state.problem]).toEqual([true, true, null, null]);
+    },
+);
 
 test("a microphone that opens after the call has ended is closed again", async () => {
     const { world, adapter, play } = side();
     const open = adapter.microphone;
     adapter.microphone = () => new Promise((opened) => setTimeout(opened, 1000)).then(open);
     await play("invite answer cancel 2 start leave 2");
-    expect(world).toMatchObject({ told: [], microphones: 0, active: null });
+    expect(world).toMatchObject({ told: ["over", "over"], microphones: 0, active: null });
 });
 
 test("who cannot take the call says so, and the caller is not left waiting", async () => {
@@ -155,7 +250,7 @@ test("who cannot take the call says so, and the caller is not left waiting", asy
     adapter.microphone = () => Promise.reject({ name: "NotFoundError" });
     await play("invite answer");
     expect(controller.state.problem).toBe("No microphone was found. Plug one in and try again.");
-    expect(world.told).toEqual(["hangup", "decline", "record declined 0"]);
+    expect(world.told).toEqual(["over", "over"]);
 });
 
 test("signals of other calls, and senseless ones, leave the call alone", async () => {
@@ -181,7 +276,7 @@ test("candidates wait for their description, and of two offers at once the calle
     expect(callee.world.connection.candidates).toEqual([]);
     await callee.hear("offer", offer);
     expect(callee.world.connection.candidates).toEqual([{ candidate: "early" }]);
-    expect(JSON.parse(callee.world.payloads[1]!).sdp).toBe(OPUS.replace("=10", "=10;stereo=1;sprop-stereo=1"));
+    expect(JSON.parse(callee.world.payloads[1]!).sdp).toContain(OPUS.replace("=10", "=10;stereo=1;sprop-stereo=1"));
     callee.world.connection.onnegotiationneeded();
     await pass();
     await callee.hear("offer", offer);
@@ -221,5 +316,5 @@ test("the window takes what waited for it, and closes after the call unless the 
     native.emit("keybind", "leave");
     await pass(2200);
     expect(closed()).toBe(true);
-    expect(world.told).toEqual(["accept", "hangup", "invite", "cancel", "record missed 0"]);
+    expect(world.told).toEqual(["accept", "over", "invite", "over"]);
 });

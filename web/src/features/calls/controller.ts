@@ -7,7 +7,8 @@ import { CallShare } from "../share/callShare";
 import type { ShareChoice } from "../share/choices";
 import { microphoneProblem } from "../voice/microphone";
 import { applySink, onTuning, playedAt, tuneReceiver, tuneSender } from "../voice/tuning";
-import type { CallAdapter, Outcome, SignalKind } from "./adapter";
+import type { CallAdapter } from "./adapter";
+import { CallLine } from "./callLine";
 import { Negotiation } from "./negotiation";
 
 const RING_TIME = 45_000;
@@ -16,6 +17,7 @@ const RECONNECT_TIME = 12_000;
 const NOTE_TIME = 4000;
 
 const UNREACHABLE = "Pexlo could not be reached. Check the connection.";
+const NEVER_SHOWN = "The shared screen did not get through.";
 const LOST = "The connection was lost.";
 const NEVER_CONNECTED = "The call could not be connected. One of the two networks may not allow calls between computers.";
 
@@ -40,15 +42,12 @@ type Timer = ReturnType<typeof setTimeout>;
 /** What one call holds. Whoever has waited for something looks whether it is still the controller's. */
 interface Call {
     id: string;
+    line: CallLine;
     /** Made while the microphone opens or the other side rings; it is silent until it is given something to send. */
     prepared?: Promise<RTCPeerConnection | undefined>;
     microphone?: Awaited<ReturnType<CallAdapter["microphone"]>>;
-    /** Settles when the invitation has gone out, or could not. */
-    invited?: Promise<boolean>;
     connection?: RTCPeerConnection;
     negotiation?: Negotiation;
-    /** The last of its signals that must keep their order. */
-    sending?: Promise<unknown>;
     remoteLevel?: () => number;
     connectedAt?: number;
     /** To begin with, once it is connected. */
@@ -72,9 +71,6 @@ interface Ending {
 
 export class CallController {
     readonly state = reactive(idleState());
-    readonly share = new CallShare();
-    /** Settles when the other side has been told of the last call's end: the window must stay until then. */
-    farewell: Promise<unknown> = Promise.resolve();
 
     private call: Call | null = null;
     private audio: HTMLAudioElement | null = null;
@@ -82,7 +78,10 @@ export class CallController {
     private handling = Promise.resolve() as Promise<unknown>;
     private noteTimer?: Timer;
 
-    constructor(private readonly adapter: CallAdapter) {}
+    constructor(
+        private readonly adapter: CallAdapter,
+        readonly share = new CallShare(),
+    ) {}
 
     /** The element that plays the other side's voice. */
     attachAudio(element: HTMLAudioElement) {
@@ -95,9 +94,9 @@ export class CallController {
         this.takeOver(call);
         if (!(await this.openMicrophone(call))) return;
         this.adapter.tone("ringback");
-        this.setDeadline(call, RING_TIME, () => this.giveUp(call, { note: "No answer" }));
-        call.invited = this.say(call, "invite");
-        if (!(await call.invited) && this.call === call && this.state.phase === "calling") this.end({ problem: UNREACHABLE });
+        this.setDeadline(call, RING_TIME, () => this.end({ note: "No answer" }));
+        if (!(await call.line.say("invite")) && this.call === call && this.state.phase === "calling")
+            this.end({ problem: UNREACHABLE });
     }
 
     async accept() {
@@ -106,11 +105,7 @@ export class CallController {
         this.beginConnecting(call);
         this.takeOver(call);
         if (!(await this.openMicrophone(call)) || !(await this.connect(call))) return;
-        if (!(await this.say(call, "accept")) && this.call === call) this.end({ problem: UNREACHABLE });
-    }
-
-    decline() {
-        if (this.state.phase === "ringing") this.refuse(this.call!);
+        if (!(await call.line.say("accept")) && this.call === call) this.end({ problem: UNREACHABLE });
     }
 
     /** The ringing is over without us: it was declined or answered elsewhere, or its time has passed. */
@@ -119,17 +114,14 @@ export class CallController {
     }
 
     hangup() {
-        if (!this.call) return;
-        if (this.state.phase === "calling") this.giveUp(this.call);
-        else if (this.state.phase === "ringing") this.decline();
-        else this.leave(this.call, this.state.phase === "connected" ? { note: "Call ended" } : {});
+        if (this.call) this.end(this.state.phase === "connected" ? { note: "Call ended" } : {});
     }
 
     setMuted(muted: boolean) {
         if (!this.call) return;
         this.state.muted = muted;
         for (const track of this.call.microphone?.stream.getTracks() ?? []) track.enabled = !muted;
-        if (this.state.phase === "connected") this.sayInOrder(this.call, "state", { muted });
+        if (this.state.phase === "connected") void this.call.line.say("state", { muted });
     }
 
     /** In a call that is not connected yet, as soon as it is. */
@@ -137,10 +129,11 @@ export class CallController {
         const call = this.call;
         if (!call) return;
         if (this.state.phase !== "connected") return void (call.firstShare = choice);
+        this.state.problem = null;
         await this.share.start(choice, {
             connection: call.connection!,
             negotiate: () => void call.negotiation!.offer(),
-            tell: (share) => this.sayInOrder(call, "state", { share }),
+            tell: (share) => void call.line.say("state", { share }),
             complain: (problem) => (this.state.problem = problem),
         });
     }
@@ -179,23 +172,20 @@ export class CallController {
         } else if (kind === "decline" && calling) {
             this.end({ note: "Call declined" });
         } else if (kind === "busy" && calling) {
-            this.record(call);
             this.end({ note: "Busy" });
         } else if (kind === "cancel" && this.state.incoming) {
             this.end({ note: "Missed call", keepTone: true });
         } else if (kind === "hangup") {
-            this.record(call);
             this.end({ note: "Call ended" });
         } else if (kind === "offer" || kind === "answer") {
             const { sdp } = JSON.parse(payload!);
-            if (typeof sdp === "string") await call.negotiation?.takeDescription(kind, this.share.rewrite(sdp));
+            if (typeof sdp === "string") await call.negotiation?.takeDescription(kind, sdp);
         } else if (kind === "candidate") {
             await call.negotiation?.takeCandidate(JSON.parse(payload!));
         } else if (kind === "state") {
             const { muted, share } = JSON.parse(payload!);
             if (typeof muted === "boolean") this.state.remoteMuted = muted;
-            if (typeof share === "boolean") this.state.remoteSharing = share;
-            if (share === false) this.share.remoteStopped();
+            if (typeof share === "boolean") this.followRemoteShare(share);
         }
     }
 
@@ -203,7 +193,8 @@ export class CallController {
         clearTimeout(this.noteTimer);
         Object.assign(this.state, idleState(), { phase, callId: id, incoming: phase === "ringing" });
         const cleanUps: Call["cleanUps"] = [];
-        const call: Call = { id, cleanUps, ended: new Promise((settle) => cleanUps.push(settle)) };
+        const line = new CallLine(this.adapter, id, () => this.call === call);
+        const call: Call = { id, line, cleanUps, ended: new Promise((settle) => cleanUps.push(settle)) };
         return (this.call = call);
     }
 
@@ -231,7 +222,7 @@ export class CallController {
     private beginConnecting(call: Call) {
         this.adapter.tone("none");
         this.state.phase = "connecting";
-        this.setDeadline(call, CONNECT_TIME, () => this.lose(call));
+        this.setDeadline(call, CONNECT_TIME, () => this.lose());
     }
 
     /** False when the call is over afterwards. */
@@ -239,9 +230,7 @@ export class CallController {
         try {
             call.microphone = await this.adapter.microphone();
         } catch (failure) {
-            const ending = { problem: microphoneProblem(failure) };
-            if (this.call === call && this.state.incoming) this.refuse(call, ending);
-            else if (this.call === call) this.end(ending);
+            if (this.call === call) this.end({ problem: microphoneProblem(failure) });
             return false;
         }
         const { stream, measure, close } = call.microphone;
@@ -265,12 +254,17 @@ export class CallController {
             call.connection = await call.prepared!.catch(() => this.prepareConnection(call));
         } catch (failure) {
             const explained = String(failure).startsWith("said:");
-            if (this.call === call) this.leave(call, { problem: explained ? errorText(failure) : UNREACHABLE });
+            if (this.call === call) this.end({ problem: explained ? errorText(failure) : UNREACHABLE });
             return false;
         }
         const { connection } = call;
         if (!connection || this.call !== call) return false;
-        call.negotiation = new Negotiation(connection, !this.state.incoming, (...said) => this.sayInOrder(call, ...said));
+        call.negotiation = new Negotiation(connection, !this.state.incoming, {
+            say: (kind, payload) => call.line.say(kind, payload),
+            rewrite: (sdp) => this.share.rewrite(sdp),
+            unheard: (kind) => this.call === call && this.goUnheard(kind),
+            unanswered: () => this.call === call && this.share.fail(UNREACHABLE),
+        });
         connection.onconnectionstatechange = () => this.followConnection(call, connection);
         connection.ontrack = (event) => this.share.takeTrack(event) || this.takeVoice(call, event);
 
@@ -304,9 +298,9 @@ export class CallController {
             call.broken = false;
             if (this.state.phase !== "connected") this.connected(call);
         } else if (now === "failed" && call.restarted) {
-            this.lose(call);
+            this.lose();
         } else if (now === "failed" || now === "disconnected") {
-            if (!call.broken) this.setDeadline(call, RECONNECT_TIME, () => this.lose(call));
+            if (!call.broken) this.setDeadline(call, RECONNECT_TIME, () => this.lose());
             call.broken = true;
             call.restarted ||= now === "failed";
             if (now === "failed") connection.restartIce();
@@ -326,36 +320,21 @@ export class CallController {
         if (call.firstShare) void this.startShare(call.firstShare);
     }
 
-    private giveUp(call: Call, ending?: Ending) {
-        // Overtaken by its cancellation, the invitation would ring for nobody.
-        this.farewell = (call.invited ?? Promise.resolve(false)).then((invited) => {
-            if (!invited) return;
-            void this.say(call, "cancel");
-            this.adapter.record(call.id, "missed", 0);
-        });
-        this.end(ending);
+    private lose() {
+        this.end({ problem: this.state.phase === "connected" ? LOST : NEVER_CONNECTED });
     }
 
-    private refuse(call: Call, ending?: Ending) {
-        void this.say(call, "decline");
-        this.adapter.record(call.id, "declined", 0);
-        this.end(ending);
+    private goUnheard(kind: "offer" | "answer") {
+        if (this.state.phase !== "connected") this.end({ problem: UNREACHABLE });
+        else if (kind === "offer") this.share.fail(UNREACHABLE);
+        else this.state.problem = UNREACHABLE;
     }
 
-    private lose(call: Call) {
-        this.leave(call, { problem: this.state.phase === "connected" ? LOST : NEVER_CONNECTED });
-    }
-
-    private leave(call: Call, ending: Ending) {
-        void this.say(call, "hangup");
-        this.record(call);
-        this.end(ending);
-    }
-
-    /** The caller writes the call into the conversation. */
-    private record(call: Call) {
-        const outcome: Outcome = this.state.phase === "connected" ? "ended" : "missed";
-        if (!this.state.incoming) this.adapter.record(call.id, outcome, Math.min(86_400, Math.floor(secondsOf(call))));
+    private followRemoteShare(isOn: boolean) {
+        if (isOn) this.state.problem = null;
+        else if (this.state.remoteSharing && !this.share.state.remoteVideo) this.state.problem = NEVER_SHOWN;
+        if (!isOn) this.share.remoteStopped();
+        this.state.remoteSharing = isOn;
     }
 
     private end({ note, problem, keepTone }: Ending = {}) {
@@ -371,19 +350,6 @@ export class CallController {
     private setDeadline(call: Call, time: number, missed: () => void) {
         clearTimeout(call.deadline);
         call.deadline = setTimeout(missed, time);
-    }
-
-    /** False when it could not be sent. */
-    private say(call: Call, kind: SignalKind, payload?: unknown) {
-        return this.adapter.signal(call.id, kind, payload === undefined ? undefined : JSON.stringify(payload)).then(
-            () => true,
-            () => false,
-        );
-    }
-
-    // The program sends side by side, so "unmuted" could overtake "muted".
-    private sayInOrder(call: Call, kind: SignalKind, payload: unknown) {
-        call.sending = Promise.resolve(call.sending).then(() => this.call === call && this.say(call, kind, payload));
     }
 }
 

@@ -37,7 +37,7 @@ export function useCall(username: string, start: string | null, adapter = progra
         onKeybind("mute", toggleMute),
         // While the window waits unseen for the answer, the key is meant for a voice channel.
         onKeybind("leave", () => (state.phase === "ringing" && document.hidden) || hangUp()),
-        onKeybind("share", () => controller.share.stop()),
+        onKeybind("share", toggleShare),
     ];
     onScopeDispose(() => {
         for (const stop of stops) stop();
@@ -84,11 +84,7 @@ export function useCall(username: string, start: string | null, adapter = progra
         picking.value = false;
         clearTimeout(closing);
         if (state.problem) return;
-        closing = setTimeout(async () => {
-            const mine = closing;
-            await controller.farewell;
-            if (closing === mine) windowControl("close");
-        }, STAYS_AFTER_THE_END);
+        closing = setTimeout(() => windowControl("close"), STAYS_AFTER_THE_END);
     }
 
     watch(
@@ -120,6 +116,13 @@ export function useCall(username: string, start: string | null, adapter = progra
         if (state.phase !== "connected") return;
         controller.setMuted(!state.muted);
         void playSound(state.muted ? "mute" : "unmute");
+    }
+
+    /** From anywhere on the PC: what to share is chosen in this window. */
+    function toggleShare() {
+        if (controller.share.stop() || state.phase !== "connected") return;
+        picking.value = true;
+        windowControl("show");
     }
 
     const iSpeak = useSpeaking(() => state.localLevel);

@@ -14,7 +14,7 @@ export interface SharingCall {
     negotiate(): void;
     /** To the other side. */
     tell(sharing: boolean): void;
-    complain(problem: string | null): void;
+    complain(problem: string): void;
 }
 
 interface OwnShare {
@@ -62,21 +62,25 @@ export class CallShare {
                 sharingSound: share.sound,
                 ownVideo: new MediaStream(tracks),
             });
-            call.complain(null);
             call.tell(true);
         } catch (failure) {
-            if (this.own !== own) return;
-            this.stop();
-            call.complain(problemOf(failure));
+            if (this.own === own) this.fail(problemOf(failure));
         }
     }
 
+    /** Without a share there is nothing to say. */
+    fail(problem: string) {
+        this.stop()?.call.complain(problem);
+    }
+
+    /** Gives the share that was on. */
     stop() {
         const own = this.own;
         this.own = null;
         own?.stop?.();
         if (this.state.sharing) own?.call.tell(false);
         Object.assign(this.state, { starting: false, sharing: false, sharingSound: false, ownVideo: null });
+        return own;
     }
 
     /** The call is over. */

@@ -38,6 +38,8 @@ export async function openShare(
     let sound: Awaited<ReturnType<typeof openShareSound>> = null;
     let video: MediaStreamTrack | undefined;
     let stopped = false;
+    let captured = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const following = effectScope(true);
 
     let onFirst!: () => void;
@@ -73,8 +75,12 @@ export async function openShare(
 
     function onPicture(content: string | ArrayBuffer) {
         const message = stopped ? null : readMessage(content);
-        if (message?.kind === "report") keepReport(message.report);
-        else if (message) way?.take(message);
+        if (message?.kind === "report") return keepReport(message.report);
+        if (!message) return;
+        way?.take(message);
+        if (message.kind === "slots") return;
+        captured = true;
+        clearTimeout(timer);
     }
 
     async function start() {
@@ -89,6 +95,8 @@ export async function openShare(
             sound?.stop();
             sound = null;
         }
+        // The native side's time, and not that of this page: beside a busy game it loads and draws slowly.
+        if (!stopped && !captured) timer = setTimeout(() => fail(new ShareError(NO_PICTURE)), FIRST_PICTURE);
         await first;
     }
 
@@ -112,7 +120,6 @@ export async function openShare(
     giveWay?.();
     giveWay = ending(release);
     const stopListening = backend.onEnded(ending(stop));
-    const timer = setTimeout(() => fail(new ShareError(NO_PICTURE)), FIRST_PICTURE);
     try {
         await Promise.race([start(), failed]);
         return finish();

@@ -168,6 +168,16 @@ describe("opening a share", () => {
         expect(written[2]!.timestamp).toBeGreaterThan(written[1]!.timestamp);
     });
 
+    test("beside a busy game a share may begin, and its first picture be drawn, slowly", async () => {
+        const { show, failure } = await open(() => new Promise((answer) => setTimeout(answer, 6000, false)));
+        await settle(6000);
+        await settle(4000);
+        await show(1, 0, [5, 1]);
+        await settle(6000);
+        await show(2);
+        expect(await failure).toBeNull();
+    });
+
     test("the last picture before a standstill is not lost to a full track", async () => {
         const { show } = await open();
         await show(1);

@@ -1,8 +1,8 @@
 // The microphone as the others hear it: capture, low cut, noise suppressor, volume, gate. It follows the voice settings
 // for as long as it is open.
 
-import { effectScope, onScopeDispose, reactive, ref, shallowReactive, watch, watchEffect } from "vue";
-import { exactly, readDevices } from "@/prefs/devices";
+import { effectScope, onScopeDispose, reactive, ref, shallowReactive, watch, watchEffect, type Ref } from "vue";
+import { devicesOf, exactly, readDevices } from "@/prefs/devices";
 import type { GateReport } from "./gate";
 import gateWorklet from "./gate.worklet?worker&url";
 import { followKeys, pushing } from "./keys";
@@ -23,6 +23,8 @@ export interface Microphone {
     stream: MediaStream;
     meter: Pick<GateReport, "level" | "open" | "threshold">;
     suppressionFailed: boolean;
+    /** It was pulled out, and there is no other. */
+    gone: boolean;
     /** Gives a function that tells how loud any stream is just now. */
     measure(stream: MediaStream): () => number;
     close(): void;
@@ -34,7 +36,7 @@ export async function openMic(): Promise<Microphone> {
     const suppression = reactive({ failed: false });
     const wanted = () => constraints(suppression.failed);
     const capturing = capture(wanted).catch((failure) => {
-        if (!voiceSettings.inputDevice) throw failure;
+        if (!wanted().device) throw failure;
         voiceSettings.inputDevice = "";
         return capture(wanted);
     });
@@ -60,8 +62,9 @@ export async function openMic(): Promise<Microphone> {
     void context.resume();
 
     const scope = effectScope(true);
+    const gone = ref(false);
     scope.run(() => {
-        followDevice(captured, wanted, filter);
+        followDevice(captured, wanted, filter, gone);
         followSuppression(filter, volume, suppression);
         followMonitoring(gate.output);
         watchEffect(() => {
@@ -76,6 +79,9 @@ export async function openMic(): Promise<Microphone> {
         meter,
         get suppressionFailed() {
             return suppression.failed;
+        },
+        get gone() {
+            return gone.value;
         },
         measure: (mediaStream) => levelOf(new MediaStreamAudioSourceNode(context, { mediaStream })),
         close() {
@@ -102,7 +108,8 @@ export function microphoneProblem(failure: unknown) {
 function constraints(suppressorFailed: boolean) {
     const { inputDevice, echoCancellation, autoGain, noise } = voiceSettings;
     return {
-        device: inputDevice,
+        // One that is not plugged in is used as soon as it is.
+        device: devicesOf("audioinput").has(inputDevice) ? inputDevice : "",
         echoCancellation,
         autoGainControl: autoGain,
         noiseSuppression: noise === "standard" || (noise === "strong" && suppressorFailed),
@@ -118,9 +125,9 @@ interface Capture {
 }
 
 async function capture(wanted: () => Capture["asked"]): Promise<Capture> {
+    if (voiceSettings.inputDevice) await readDevices();
     const asked = wanted();
     const { device, ...rest } = asked;
-    if (device) await readDevices();
     return { asked, stream: await navigator.mediaDevices.getUserMedia({ audio: { ...rest, ...exactly("audioinput", device) } }) };
 }
 
@@ -130,7 +137,7 @@ function stop(stream: MediaStream) {
 
 // The engine changes nothing about a capture that runs, and hands out the old one for as long as it does: so it is
 // stopped, and made anew. The same follows when the device is unplugged.
-function followDevice(first: Capture, wanted: () => Capture["asked"], into: AudioNode) {
+function followDevice(first: Capture, wanted: () => Capture["asked"], into: AudioNode, gone: Ref<boolean>) {
     let current = first;
     let source: AudioNode | undefined;
     let changing = Promise.resolve();
@@ -139,6 +146,7 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
     function use(next: Capture) {
         if (closed) return stop(next.stream);
         current = next;
+        gone.value = false;
         source?.disconnect();
         source = new MediaStreamAudioSourceNode(into.context as AudioContext, { mediaStream: next.stream });
         source.connect(into);
@@ -152,8 +160,10 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
         try {
             use(await capture(wanted));
         } catch {
+            const { device } = wanted();
             const working = current.asked.device;
-            voiceSettings.inputDevice = voiceSettings.inputDevice === working ? "" : working;
+            gone.value = !device;
+            if (device) voiceSettings.inputDevice = device === working ? "" : working;
         }
     }
 

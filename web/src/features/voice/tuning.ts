@@ -9,8 +9,11 @@ const BUFFERED_MILLISECONDS = { fast: null, balanced: 60, steady: 160 };
 
 /** Runs `tune` now and after every change of the settings, until the returned function is called. */
 export function onTuning(tune: () => void): () => void {
-    return watch(voiceSettings, () => tune(), { immediate: true });
+    // The chosen speakers may be plugged in only now.
+    return watch([voiceSettings, speakers], () => tune(), { immediate: true });
 }
+
+const speakers = () => devicesOf("audiooutput").get(voiceSettings.outputDevice) ?? "";
 
 export async function tuneSender(sender: RTCRtpSender) {
     const parameters = sender.getParameters();
@@ -34,7 +37,7 @@ export function playedAt(own = 1) {
 /** Speakers that are not plugged in leave it with the system's own. */
 export async function applySink(element: HTMLMediaElement) {
     if (voiceSettings.outputDevice) await readDevices();
-    const id = devicesOf("audiooutput").get(voiceSettings.outputDevice) ?? "";
+    const id = speakers();
     if (element.sinkId === id) return;
     await element
         .setSinkId(id)
