@@ -159,7 +159,9 @@ test("the suppressor takes a steady hum out of the microphone", async () => {
 test("the microphone and the speakers that were chosen in the settings are those of a call", async () => {
     const pactl = (line) => kora.desk.run("pactl", line.split(" "));
     await pactl("load-module module-null-sink sink_name=headset sink_properties=device.description=Headset");
-    await pactl("load-module module-remap-source master=room.monitor source_name=boom source_properties=device.description=Boom");
+    const plugIn = () =>
+        pactl("load-module module-remap-source master=room.monitor source_name=boom source_properties=device.description=Boom");
+    await plugIn();
     await kora.main.page.reload(); // a page takes in the voice settings that it wrote itself only at its start
     await kora.main.page.waitForFunction(() => globalThis.__pexlo);
     await kora.main.evaluate(() => __pexlo.openSettings("voice"));
@@ -179,6 +181,13 @@ test("the microphone and the speakers that were chosen in the settings are those
     };
     await until(() => isUsed("sources", "boom", "source-outputs"), "the chosen microphone");
     await until(() => isUsed("sinks", "headset", "sink-inputs"), "the chosen speakers");
+
+    await pactl("unload-module module-remap-source"); // and with it the system's own
+    const hers = await kora.windowWith(mira);
+    await hers.see("nobody hears you");
+    await plugIn();
+    await until(() => isUsed("sources", "boom", "source-outputs"), "the chosen microphone again");
+    await until(() => hers.evaluate(() => !document.body.innerText.includes("nobody hears you")));
     await press(window, "Hang up");
     assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
 });

@@ -77,8 +77,12 @@ test("a call that begins with a share shows the window and plays its sound, whic
     await kora.hearsNo(CARD);
 });
 
-test("the call's voices do not come back with a whole screen", async () => {
-    await press(sharing, "Share screen");
+test("the key brings the window up with the chooser; the call's voices do not come back with a whole screen", async () => {
+    const hidden = sharing.next("module:seen");
+    await sharing.invoke("window_control", { action: "minimize" });
+    assert.equal(await hidden, false);
+    await mira.desk.run("xdotool", ["key", "F8"]);
+    await until(() => sharing.evaluate("!document.hidden && document.hasFocus()"), "the call's window in front");
     await choose("Screen 1");
     await Promise.all([mira.hears(KORAS), kora.hears(CARD)]);
     await kora.hearsNo(KORAS);

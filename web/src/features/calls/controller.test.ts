@@ -31,7 +31,8 @@ class Connection {
         this.video = true;
         if (this.signalingState === "stable") queueMicrotask(() => this.onnegotiationneeded());
         const sender = { getStats: async () => [], getParameters: () => ({ codecs: [] }) };
-        return { sender, setCodecPreferences() {}, stop: () => (this.video = false) };
+        const end = () => (this.video = false);
+        return Object.defineProperty({ sender, setCodecPreferences() {}, stop() {} }, "direction", { set: end });
     }
     addEventListener() {}
     removeEventListener() {}

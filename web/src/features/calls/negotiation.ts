@@ -14,6 +14,9 @@ interface Surroundings {
 }
 
 const ANSWER_TIME = 15_000;
+const REST = 1000;
+
+const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
 
 export class Negotiation {
     private offering = false;
@@ -77,7 +80,7 @@ export class Negotiation {
     /** The other side may have taken it while its answer was lost. So it stands, and is said again. */
     private async sayUntilAnswered(offer: RTCSessionDescriptionInit) {
         while (await this.outside.say("offer", offer)) {
-            await new Promise((resolve) => setTimeout(resolve, ANSWER_TIME));
+            await wait(ANSWER_TIME);
             if (this.offered !== offer) return;
             this.outside.unanswered();
         }
@@ -85,7 +88,12 @@ export class Negotiation {
         this.outside.unheard("offer");
         // As long as it stood, the other side's offers would be taken for a collision.
         this.offered = undefined;
+        this.holdsOffers = true;
         await this.connection.setLocalDescription({ type: "rollback" }).catch(() => {});
+        // The need for it is still there, and a service may refuse at once.
+        await wait(REST);
+        this.holdsOffers = false;
+        void this.offer();
     }
 
     private async sayAnswer() {

@@ -60,3 +60,22 @@ test.each([
         degradationPreference: "maintain-framerate",
     });
 });
+
+test("a line that the other side has never heard of is stopped once it has", () => {
+    vi.stubGlobal("RTCRtpSender", { getCapabilities: () => null });
+    const sender = { getParameters: () => ({ encodings: [{}] }), setParameters: async () => {} };
+    const line = { sender, mid: null as string | null, setCodecPreferences() {}, stop: vi.fn() };
+    const connection = Object.assign(new EventTarget(), { signalingState: "stable", addTransceiver: () => line });
+    const become = (signalingState: string) => {
+        connection.signalingState = signalingState;
+        connection.dispatchEvent(new Event("signalingstatechange"));
+    };
+    const share = { stream: { getVideoTracks: () => [{}], getAudioTracks: () => [] }, carry() {}, stop() {} };
+    const end = sendShare(connection as unknown as RTCPeerConnection, share as unknown as OpenShare, "fhd30", () => {});
+    end();
+    line.mid = "1";
+    become("have-local-offer");
+    expect(line.stop).not.toHaveBeenCalled();
+    become("stable");
+    expect(line.stop).toHaveBeenCalledOnce();
+});

@@ -68,8 +68,21 @@ export function sendShare(connection: RTCPeerConnection, share: OpenShare, quali
         clearTimeout(watch);
         connection.removeEventListener("signalingstatechange", tune);
         share.stop();
-        if (connection.signalingState !== "closed") for (const line of [transceiver, ...sounds]) line.stop();
+        for (const line of [transceiver, ...sounds]) retire(connection, line);
     };
+}
+
+/** The engine asks for offers without end when a line is stopped that the other side has never heard of. */
+function retire(connection: RTCPeerConnection, line: RTCRtpTransceiver) {
+    if (connection.signalingState === "closed") return;
+    const stop = () => {
+        if (connection.signalingState !== "stable" || line.mid === null) return;
+        connection.removeEventListener("signalingstatechange", stop);
+        line.stop();
+    };
+    line.direction = "inactive";
+    connection.addEventListener("signalingstatechange", stop);
+    stop();
 }
 
 /** False where there is no H.264, or no choosing. */
