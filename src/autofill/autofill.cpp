@@ -142,7 +142,7 @@ bool Autofill::is_known_sign_in(const FormWindow& page)
 {
     const auto& host = *page.host;
     bool looks_so = is_sign_in_page(host, page.path);
-    auto logins = rows();
+    auto logins = read_logins();
     if (!logins)
         return looks_so && std::ranges::any_of(known_hosts_.copy(),
                                                [&](const auto& known) { return sites_match(known, host); });
@@ -171,7 +171,7 @@ std::optional<FillCard> Autofill::card_for(const std::optional<std::string>& hos
 {
     if (!core_.vault->exists())
         return std::nullopt;
-    auto logins = rows();
+    auto logins = read_logins();
     FillCard card{.launcher = name_of(host), .web = host.has_value(), .locked = !logins};
     if (logins)
         for (const auto& row : *logins)
@@ -180,8 +180,8 @@ std::optional<FillCard> Autofill::card_for(const std::optional<std::string>& hos
     return card;
 }
 
-// None while the vault is locked.
-std::optional<std::vector<EntryRow>> Autofill::rows()
+// None while the vault is locked. The sites that have one are known from then on, also when it locks.
+std::optional<std::vector<EntryRow>> Autofill::read_logins()
 {
     auto logins = core_.vault->glance();
     if (!logins)

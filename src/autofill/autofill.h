@@ -36,7 +36,7 @@ private:
     bool is_known_sign_in(const FormWindow& page);
     void show(const FormWindow& form);
     std::optional<FillCard> card_for(const std::optional<std::string>& host);
-    std::optional<std::vector<EntryRow>> rows();
+    std::optional<std::vector<EntryRow>> read_logins();
 
     Core& core_;
     Guarded<std::optional<Offer>> offer_;
