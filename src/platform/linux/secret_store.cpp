@@ -3,18 +3,18 @@
 // it: other users cannot read either, and the file alone, in a backup say, gives nothing away.
 #include "platform/secret_store.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <map>
 #include <mutex>
 
 #include <libsecret/secret.h>
-#include <openssl/evp.h>
 
 #include "base/files.h"
 #include "base/log.h"
-#include "base/random.h"
 #include "base/record.h"
 #include "base/text.h"
+#include "crypto/crypto.h"
 #include "platform/linux/services.h"
 
 namespace pexlo {
@@ -48,10 +48,18 @@ public:
     std::optional<Secret> read(const std::string& name);
     Result<> write(const std::string& name, const Secret& secret);
     Result<> remove(const std::string& name);
-    bool holds_any() { return !entries().empty(); }
+    bool holds_any()
+    {
+        return std::ranges::any_of(entries(), [](const auto& entry) { return !entry.second.empty(); });
+    }
+
+    // One that was removed while the keyring was away: it may still be there.
+    Result<> note_removed(const std::string& name);
+    bool is_removed(const std::string& name);
 
 private:
-    using Entries = std::map<std::string, std::string>; // base64 of what seal() gives
+    // Base64 of the name's secret, sealed; empty for one that was removed.
+    using Entries = std::map<std::string, std::string>;
 
     Entries entries();
     std::optional<Secret> key();
@@ -69,7 +77,13 @@ public:
         std::scoped_lock lock(mutex_);
         if (auto secret = file_.read(std::string(name)))
             return secret;
-        if (!Keyring::runs())
+        bool runs = Keyring::runs();
+        if (file_.is_removed(std::string(name))) {
+            if (runs && keyring_.remove(name))
+                TRY(file_.remove(std::string(name)));
+            return std::nullopt;
+        }
+        if (!runs)
             return std::nullopt;
         return keyring_.read(name);
     }
@@ -89,8 +103,11 @@ public:
     {
         std::scoped_lock lock(mutex_);
         auto removed = file_.remove(std::string(name));
-        if (Keyring::runs())
-            TRY(keyring_.remove(name));
+        bool runs = Keyring::runs();
+        auto from_keyring = runs ? keyring_.remove(name) : Result<>();
+        if (!runs || !from_keyring)
+            TRY(file_.note_removed(std::string(name)));
+        TRY(from_keyring);
         return removed;
     }
 
@@ -232,62 +249,6 @@ Result<> Keyring::remove(std::string_view name)
 
 // ---------------------------------------------------------------------------------------------------------------
 
-constexpr std::size_t key_size = 32, nonce_size = 12, tag_size = 16;
-
-using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
-
-const unsigned char* octets(std::string_view text)
-{
-    return reinterpret_cast<const unsigned char*>(text.data());
-}
-unsigned char* octets(std::string& text)
-{
-    return reinterpret_cast<unsigned char*>(text.data());
-}
-
-// A nonce, the encrypted text and its tag. The name belongs to it: entries cannot be exchanged.
-Result<Bytes> seal(const Secret& key, std::string_view name, std::string_view text)
-{
-    auto sealed = TRY(random_bytes(nonce_size));
-    sealed.resize(nonce_size + text.size() + tag_size);
-    auto* at = octets(sealed);
-    Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-    int size = 0;
-    bool done =
-        EVP_EncryptInit_ex(cipher.get(), EVP_chacha20_poly1305(), nullptr, octets(key.reveal()), at) == 1 &&
-        EVP_EncryptUpdate(cipher.get(), nullptr, &size, octets(name), static_cast<int>(name.size())) == 1 &&
-        EVP_EncryptUpdate(cipher.get(), at + nonce_size, &size, octets(text),
-                          static_cast<int>(text.size())) == 1 &&
-        EVP_EncryptFinal_ex(cipher.get(), at + nonce_size + text.size(), &size) == 1 &&
-        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_GET_TAG, tag_size, at + nonce_size + text.size()) ==
-            1;
-    if (!done)
-        return said("A secret could not be encrypted.");
-    return sealed;
-}
-
-std::optional<Secret> open(const Secret& key, std::string_view name, std::string sealed)
-{
-    if (sealed.size() < nonce_size + tag_size)
-        return std::nullopt;
-    auto length = sealed.size() - nonce_size - tag_size;
-    auto* at = octets(sealed);
-    std::string text(length, '\0');
-    Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-    int size = 0;
-    bool done =
-        EVP_DecryptInit_ex(cipher.get(), EVP_chacha20_poly1305(), nullptr, octets(key.reveal()), at) == 1 &&
-        EVP_DecryptUpdate(cipher.get(), nullptr, &size, octets(name), static_cast<int>(name.size())) == 1 &&
-        EVP_DecryptUpdate(cipher.get(), octets(text), &size, at + nonce_size, static_cast<int>(length)) ==
-            1 &&
-        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_SET_TAG, tag_size, at + nonce_size + length) == 1 &&
-        EVP_DecryptFinal_ex(cipher.get(), octets(text) + length, &size) == 1;
-    Secret secret(std::move(text));
-    if (!done)
-        return std::nullopt;
-    return secret;
-}
-
 SecretFile::Entries SecretFile::entries()
 {
     auto text = read_file(file_);
@@ -302,7 +263,7 @@ SecretFile::Entries SecretFile::entries()
 std::optional<Secret> SecretFile::key()
 {
     auto bytes = read_file(key_file_);
-    if (!bytes || bytes->size() != key_size)
+    if (!bytes || bytes->size() != crypto::key_size)
         return std::nullopt;
     return Secret(std::move(*bytes));
 }
@@ -311,11 +272,11 @@ std::optional<Secret> SecretFile::read(const std::string& name)
 {
     auto all = entries();
     auto found = all.find(name);
-    if (found == all.end())
+    if (found == all.end() || found->second.empty())
         return std::nullopt;
     auto sealed = base64_decode(found->second);
     auto key = this->key();
-    auto secret = sealed && key ? open(*key, name, *std::move(sealed)) : std::nullopt;
+    auto secret = sealed && key ? crypto::open_secret(*key, name, *sealed) : std::nullopt;
     if (!secret)
         log_warning("{} in {} does not open with its key", name, file_.filename().string());
     return secret;
@@ -326,11 +287,11 @@ Result<> SecretFile::write(const std::string& name, const Secret& secret)
     auto key = this->key();
     if (!key) {
         keep_as_bad(key_file_);
-        key = Secret(TRY(random_bytes(key_size)));
+        key = TRY(crypto::random_secret());
         TRY(replace_file(key_file_, key->reveal()));
     }
     auto all = entries();
-    all[name] = base64_encode(TRY(seal(*key, name, secret.reveal())));
+    all[name] = base64_encode(TRY(crypto::seal(*key, name, secret.reveal())));
     return replace_file(file_, to_json(all));
 }
 
@@ -345,6 +306,20 @@ Result<> SecretFile::remove(const std::string& name)
     std::error_code failed;
     std::filesystem::remove(file_, failed);
     return replace_file(file_, to_json(all));
+}
+
+Result<> SecretFile::note_removed(const std::string& name)
+{
+    auto all = entries();
+    all[name].clear();
+    return replace_file(file_, to_json(all));
+}
+
+bool SecretFile::is_removed(const std::string& name)
+{
+    auto all = entries();
+    auto found = all.find(name);
+    return found != all.end() && found->second.empty();
 }
 
 }

@@ -150,6 +150,15 @@ TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
     EXPECT_EQ(read_text(*store, "device-token"), "token");
     EXPECT_EQ(*read_file(folder / "secrets.json"), "{}");
 
+    {
+        Variable address("DBUS_SESSION_BUS_ADDRESS"), runtime("XDG_RUNTIME_DIR");
+        ASSERT_TRUE(store->remove("device-token"));
+        EXPECT_FALSE(store->makes_do_with_a_file());
+    }
+    EXPECT_EQ(read_text(*store, "device-token"), "(none)"); // though the keyring had it still
+    EXPECT_EQ(*read_file(folder / "secrets.json"), "{}");
+    ASSERT_TRUE(store->write("device-token", Secret("token")));
+
     auto other = linux_secret_store(folder / "other");
     EXPECT_EQ(read_text(*other, "device-token"), "(none)");
     ASSERT_TRUE(other->write("device-token", Secret("of another data folder")));
