@@ -238,8 +238,9 @@ function addKeys({ world, me, path, body }) {
         epoch: is.whole,
     });
     if (epoch < 1 || epoch > channel.epoch + 1) refuse(409, "Another member made a new key meanwhile.");
-    // Who makes a key wraps it for themselves too. When two do so at once, the first one's counts and the second looks again.
-    if (epoch <= channel.epoch && envelopes.some(({ username }) => username === me.username))
+    // Who makes a key wraps it for all. When two do so at once, the first one's counts and the second looks again.
+    const has = ({ username }) => channel.keys.some((one) => one.epoch === epoch && one.to === username);
+    if (epoch <= channel.epoch && envelopes.some(({ username }) => username === me.username) && envelopes.some(has))
         refuse(409, "Another member made a new key meanwhile.");
     channel.epoch = Math.max(channel.epoch, epoch);
     for (const { username: to, wrapped } of envelopes) {

@@ -194,7 +194,7 @@ void make_api(Core& core, std::shared_ptr<Http> http, std::string origin, std::s
         // On a thread of its own: the caller may hold what signing out needs.
         core.run([&core] {
             if (!core.api->has_token())
-                core.sign_out();
+                core.sign_out(SignOut::ByService);
         });
     };
     core.api = std::make_shared<ApiClient>(std::move(http), std::move(origin),

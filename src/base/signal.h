@@ -1,6 +1,7 @@
 // News that goes up: its owner emits, whoever cares listens. The teller knows no listener.
 #pragma once
 
+#include <concepts>
 #include <functional>
 #include <vector>
 
@@ -13,7 +14,15 @@ namespace pexlo {
 template <class... News>
 class Signal {
 public:
-    void listen(std::function<void(News...)> listener) { listeners_.lock()->push_back(std::move(listener)); }
+    // A listener may do without the news.
+    template <class Listener>
+    void listen(Listener listener)
+    {
+        if constexpr (std::invocable<Listener&, News...>)
+            listeners_.lock()->push_back(std::move(listener));
+        else
+            listeners_.lock()->push_back([listener = std::move(listener)](const auto&...) { listener(); });
+    }
 
     void emit(News... news) const
     {

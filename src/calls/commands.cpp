@@ -30,7 +30,7 @@ std::string signed_if_possible(Core& core, const std::string& to, std::string_vi
                                std::string_view kind, std::string payload)
 {
     auto identity = ensure_e2e_keys(core);
-    auto theirs = identity ? fetch_peer_keys(core, to, KeyLookup::Recent) : std::nullopt;
+    auto theirs = identity ? fetch_peer_keys(core, to) : std::nullopt;
     return theirs ? sign_call_signal(**identity, *theirs, call_id, kind, payload) : payload;
 }
 

@@ -51,12 +51,11 @@ std::optional<CallSignal> checked_call_signal(Core& core, CallSignal signal)
     if (!is_sealed_signal_kind(signal.kind))
         return signal;
     auto identity = ensure_e2e_keys(core).value_or(nullptr);
-    // The caller may have new keys since they were last asked for.
-    for (auto lookup : {KeyLookup::Recent, KeyLookup::Fresh}) {
-        auto keys = fetch_signer_keys(core, signal.from, lookup);
-        if (auto opened = open_call_signal_payload(signal, identity.get(), keys ? &*keys : nullptr))
+    Signers signers(core, {signal.from});
+    do
+        if (auto opened = open_call_signal_payload(signal, identity.get(), signers.of(signal.from)))
             return opened;
-    }
+    while (signers.renewed(signal.from));
     return std::nullopt;
 }
 
@@ -156,7 +155,7 @@ void MessageLine::take_messages(std::vector<ChatMessage> messages)
 {
     if (messages.empty())
         return;
-    messages = open_messages(core_, std::move(messages));
+    messages = open_new_messages(core_, std::move(messages));
     if (account_left_) // while keys and games were fetched
         return;
     core_.emit("messages:new", messages);

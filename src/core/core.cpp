@@ -25,9 +25,9 @@ Path Core::module_data_folder(std::string_view name) const
     return data_folder / "module-data" / name;
 }
 
-void Core::sign_out()
+void Core::sign_out(SignOut who)
 {
-    signed_out.emit();
+    signed_out.emit(who);
     // The pages now see a PC without an account.
     emit_changed("app:changed");
     emit_changed("library:changed");

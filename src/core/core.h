@@ -42,6 +42,12 @@ class Shop;        // shop/
 class GameSdk;     // sdk/
 class Updates;     // setup/
 
+// Who has ended an account's time on this PC.
+enum class SignOut {
+    ByPerson,  // nothing of the account stays
+    ByService, // the same person mostly comes back, and must find whom they trust as it was
+};
+
 class Core {
 public:
     Core(Shell& shell, Platform system, std::shared_ptr<Clock> clock, std::string version, Path data_folder);
@@ -88,9 +94,9 @@ public:
     void emit_json(std::string_view event, std::string_view payload);
 
     // Forgets the account: its token, its data, and whatever runs for it.
-    void sign_out();
-    Signal<> signed_out; // each feature forgets what it holds of the account
-    Signal<> signed_in;  // from now on the service answers for an account
+    void sign_out(SignOut who = SignOut::ByPerson);
+    Signal<SignOut> signed_out; // each feature forgets what it holds of the account
+    Signal<> signed_in;         // from now on the service answers for an account
 
     // The program ends, and the clock still runs: the last moment for a request.
     Signal<> ending;

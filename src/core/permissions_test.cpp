@@ -17,7 +17,8 @@ namespace {
 const std::map<std::string, std::string_view> small_windows = {
     {"chat-sam", "call_is_active call_open chat_file_media chat_file_preview chat_file_save "
                  "chat_file_text chat_open_game chat_open_link chat_open_person chat_pick_files "
-                 "chat_upload chat_upload_bytes community_open e2e_peer e2e_peer_trust e2e_status "
+                 "chat_upload chat_upload_bytes community_open e2e_open_kept e2e_peer e2e_peer_trust "
+                 "e2e_seal_kept e2e_status "
                  "friends_activity gif_search link_preview message_read message_send message_typing "
                  "messages_with module_api open_on_pexlo rate_game search_games set_status "
                  "window_control "},
@@ -26,7 +27,8 @@ const std::map<std::string, std::string_view> small_windows = {
                  "share_encoder share_sources share_start share_stop window_control "},
     {"overlay", "call_is_active call_open chat_file_media chat_file_preview chat_file_save "
                 "chat_file_text chat_open chat_open_game chat_open_link chat_open_person "
-                "chat_pick_files chat_upload chat_upload_bytes e2e_peer e2e_peer_trust e2e_status "
+                "chat_pick_files chat_upload chat_upload_bytes e2e_open_kept e2e_peer e2e_peer_trust "
+                "e2e_seal_kept e2e_status "
                 "friends_activity gif_search link_preview message_inbox message_read message_send "
                 "message_typing messages_with module_api open_on_pexlo overlay_close overlay_layout "
                 "overlay_panel overlay_voice_do rate_game search_games set_status "},

@@ -1,6 +1,8 @@
 #include "e2e/attachments.h"
 
 #include <algorithm>
+#include <atomic>
+#include <future>
 
 #include "api/games.h"
 #include "api/messages.h"
@@ -13,6 +15,9 @@ namespace {
 
 constexpr std::string_view file_rows = "e2e.file.";
 constexpr Seconds kept_for = Hours(100 * 24);
+
+constexpr Milliseconds recent = Minutes(5); // of a game's card
+constexpr std::size_t most_requests = 10;   // at a time
 
 std::string file_row(std::string_view id)
 {
@@ -139,13 +144,43 @@ std::vector<ChatFile> receive_files(const Stay& stay, std::vector<SealedFile> na
     return files;
 }
 
-std::optional<GameCard> GameCards::fetch(const std::string& slug)
+void fetch_game_cards(const Stay& stay, const std::vector<WantedGame>& wanted)
 {
-    auto [card, is_new] = fetched_.try_emplace(slug);
-    if (is_new)
-        if (auto game = api_game_get(*core_.api, slug))
-            card->second = std::move(game->card);
-    return card->second;
+    auto& core = stay.core;
+    std::map<std::string, std::optional<GameCard>> cards;
+    for (const auto& game : wanted)
+        cards.try_emplace(game.slug);
+    auto now = core.clock->uptime();
+    (void)stay.keep([&](HeldKeys& held) {
+        std::erase_if(held.games, [&](const auto& game) { return now - game.second.fetched_at >= recent; });
+        for (auto& [slug, card] : cards)
+            if (auto known = held.games.find(slug); known != held.games.end())
+                card = known->second.card;
+    });
+
+    std::vector<std::pair<const std::string, std::optional<GameCard>>*> missing;
+    for (auto& game : cards)
+        if (!game.second)
+            missing.push_back(&game);
+    std::atomic<std::size_t> next = 0;
+    auto fetch = [&] {
+        for (std::size_t i; (i = next++) < missing.size();)
+            if (auto game = api_game_get(*core.api, missing[i]->first))
+                missing[i]->second = std::move(game->card);
+    };
+    std::vector<std::future<void>> side_by_side;
+    for (std::size_t i = 1; i < std::min(missing.size(), most_requests); ++i)
+        side_by_side.push_back(std::async(std::launch::async, fetch));
+    fetch();
+    side_by_side.clear(); // waits for them
+
+    (void)stay.keep([&](HeldKeys& held) {
+        for (const auto* game : missing)
+            if (game->second)
+                held.games[game->first] = {*game->second, now};
+    });
+    for (const auto& game : wanted)
+        game.card = cards[game.slug];
 }
 
 }

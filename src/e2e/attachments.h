@@ -12,16 +12,12 @@ Result<std::vector<SealedFile>> attached_files(Core& core, const std::vector<std
 std::vector<ChatFile> receive_files(const Stay& stay, std::vector<SealedFile> named,
                                     const std::vector<std::string>& listed);
 
-// For one list of messages: each game is asked for once.
-class GameCards {
-public:
-    explicit GameCards(Core& core) : core_(core) {}
-
-    std::optional<GameCard> fetch(const std::string& slug);
-
-private:
-    Core& core_;
-    std::map<std::string, std::optional<GameCard>> fetched_;
+struct WantedGame {
+    std::string slug;
+    std::optional<GameCard>& card; // where it goes; one that cannot be had stays away
 };
+// For one list of messages. The service is asked for all of them side by side, and not again for some
+// minutes.
+void fetch_game_cards(const Stay& stay, const std::vector<WantedGame>& wanted);
 
 }

@@ -3,6 +3,7 @@
 #include "api/messages.h"
 #include "base/text.h"
 #include "e2e/attachments.h"
+#include "e2e/keys/own_keys.h"
 
 namespace pexlo {
 
@@ -19,8 +20,23 @@ std::vector<std::string> collect_sealed_direct_senders(const std::vector<ChatMes
     return senders;
 }
 
+Opened<MessagePayload> open_sealed(const Stay& stay, const Identity& identity, Signers& signers,
+                                   const ChatMessage& message)
+{
+    auto open = [&] {
+        return open_direct_text(identity.get(), message.mine, signers.of(message.with), message.body);
+    };
+    auto payload = open();
+    if (payload == std::unexpected(OpenFailure::Unopenable) && !message.mine && signers.renewed(message.with))
+        payload = open();
+    if (payload == std::unexpected(OpenFailure::ForOtherKeys) && gives_way_to_newer_keys(stay))
+        return std::unexpected(OpenFailure::NoKeys);
+    return payload;
+}
+
 // Of a sealed message nothing is shown that only the service says.
-void show_opened(const Stay& stay, GameCards& games, ChatMessage& message, Opened<MessagePayload> payload)
+void show_opened(const Stay& stay, std::vector<WantedGame>& games, ChatMessage& message,
+                 Opened<MessagePayload> payload)
 {
     auto listed = std::exchange(message.files, {});
     message.kind = "TEXT";
@@ -40,7 +56,7 @@ void show_opened(const Stay& stay, GameCards& games, ChatMessage& message, Opene
         file.expired = std::ranges::find(listed, file.id, &ChatFile::id)->expired;
     if (payload->g) {
         message.kind = "GAME";
-        message.game = games.fetch(*payload->g);
+        games.push_back({*std::move(payload->g), message.game});
     }
 }
 
@@ -67,10 +83,36 @@ Result<ChatMessage> seal_and_send_message(Core& core, const MessageToSeal& messa
                              .ref = message.reference,
                              .replyTo = message.reply_to,
                              .files = message.files};
-    return open_one_message(core, TRY(api_message_send(*core.api, outgoing)));
+    return open_one_message(core, message.to, TRY(api_message_send(*core.api, outgoing)));
 }
 
-std::vector<ChatMessage> open_messages(Core& core, std::vector<ChatMessage> messages)
+std::vector<ChatMessage> open_messages(Core& core, const std::string& username,
+                                       std::vector<ChatMessage> messages)
+{
+    for (auto& message : messages)
+        message.with = username;
+    return open_new_messages(core, std::move(messages));
+}
+
+ChatMessage open_one_message(Core& core, const std::string& username, ChatMessage message)
+{
+    return std::move(open_messages(core, username, {std::move(message)}).front());
+}
+
+std::vector<ChatSummary> open_chats(Core& core, std::vector<ChatSummary> chats)
+{
+    std::vector<ChatMessage> last;
+    for (auto& chat : chats) {
+        last.push_back(std::move(chat.last));
+        last.back().with = chat.with.username;
+    }
+    last = open_new_messages(core, std::move(last));
+    for (std::size_t i = 0; i < last.size(); ++i)
+        chats[i].last = std::move(last[i]);
+    return chats;
+}
+
+std::vector<ChatMessage> open_new_messages(Core& core, std::vector<ChatMessage> messages)
 {
     for (auto& message : messages)
         message.plain = message.kind != "CALL" && !is_direct_text(message.body);
@@ -79,21 +121,13 @@ std::vector<ChatMessage> open_messages(Core& core, std::vector<ChatMessage> mess
 
     Stay stay(core);
     auto identity = ensure_e2e_keys(core).value_or(nullptr);
-    auto senders = fetch_user_e2e_keys(core, collect_sealed_direct_senders(messages), KeyLookup::Recent);
-    GameCards games(core);
-    for (auto& message : messages) {
-        if (!is_direct_text(message.body))
-            continue;
-        auto sender = senders.find(to_lower(message.with));
-        auto* peer = sender == senders.end() ? nullptr : &sender->second;
-        show_opened(stay, games, message, open_direct_text(identity.get(), message.mine, peer, message.body));
-    }
+    Signers signers(core, collect_sealed_direct_senders(messages));
+    std::vector<WantedGame> games;
+    for (auto& message : messages)
+        if (is_direct_text(message.body))
+            show_opened(stay, games, message, open_sealed(stay, identity, signers, message));
+    fetch_game_cards(stay, games);
     return messages;
-}
-
-ChatMessage open_one_message(Core& core, ChatMessage message)
-{
-    return std::move(open_messages(core, {std::move(message)}).front());
 }
 
 }

@@ -1,6 +1,7 @@
 #include "e2e/e2e.h"
 
 #include "base/argument.h"
+#include "base/text.h"
 #include "e2e/channels/commands.h"
 #include "e2e/handover/handover.h"
 #include "e2e/keys/own_keys.h"
@@ -62,6 +63,17 @@ Result<E2eStatus> e2e_restore(Core& core, const WindowPtr& window, Secret key)
     return restore_e2e_keys(core, key);
 }
 
+Result<std::string> e2e_seal_kept(Core& core, std::string text)
+{
+    return base64_encode(TRY(crypto::seal(TRY(key_for_kept_texts(core)), {}, text)));
+}
+
+// None when it was sealed for an account or with keys that this PC has no longer.
+Result<std::optional<std::string>> e2e_open_kept(Core& core, std::string sealed)
+{
+    return crypto::open(TRY(key_for_kept_texts(core)), {}, base64_decode(sealed).value_or(""));
+}
+
 Result<LinkFlow> link_state(Core& core, const WindowPtr& window)
 {
     TRY(require_main_window(window));
@@ -116,8 +128,8 @@ void make_e2e(Core& core)
 {
     core.e2e = std::make_shared<E2e>();
     core.e2e->handover = std::make_shared<Handover>(core);
-    core.signed_out.listen([&core] {
-        forget_e2e_on_sign_out(core);
+    core.signed_out.listen([&core](SignOut who) {
+        forget_e2e_on_sign_out(core, who);
         core.e2e->handover->forget();
     });
 }
@@ -131,6 +143,8 @@ void add_e2e_commands(Commands& commands)
     commands.add("e2e_confirm_recovery", e2e_confirm_recovery);
     commands.add("e2e_reset", e2e_reset);
     commands.add("e2e_restore", e2e_restore);
+    commands.add("e2e_seal_kept", e2e_seal_kept);
+    commands.add("e2e_open_kept", e2e_open_kept);
     commands.add("link_state", link_state);
     commands.add("link_unlock_start", link_start<Handover::Way::ShowCodeToHolder>);
     commands.add("link_unlock_ask", link_start<Handover::Way::AskHolder>);

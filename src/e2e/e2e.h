@@ -33,17 +33,38 @@ enum class KeyLookup {
     Fresh,  // the service is asked
 };
 
-using KeysByName = std::map<std::string, PeerKeys>; // by user name in lower case
-
-// One request for all. Whoever has no usable keys is missing; without the service, what was known last
-// counts.
-KeysByName fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usernames, KeyLookup lookup);
-std::optional<PeerKeys> fetch_peer_keys(Core& core, std::string_view username, KeyLookup lookup);
-// Before a signal is checked. Where the service names no keys for somebody whom the user has verified, the
-// accepted ones count: else it could switch the check off by saying nothing.
-std::optional<PeerKeys> fetch_signer_keys(Core& core, std::string_view username, KeyLookup lookup);
+// To say in a signature for whom it is.
+std::optional<PeerKeys> fetch_peer_keys(Core& core, std::string_view username);
 // Before something is sealed for somebody: refuses keys that are missing, or changed and not yet accepted.
 Result<PeerKeys> require_friend_keys(Core& core, std::string_view username);
+
+// Whose signature counts on what these people wrote, said or shared:
+//
+//     Signers signers(core, {from});
+//     do
+//         if (auto opened = open_it(signers.of(from)))
+//             return opened;
+//     while (signers.renewed(from));
+class Signers {
+public:
+    // One request for all.
+    Signers(Core& core, std::vector<std::string> usernames);
+
+    // Null: their keys cannot be had. Where the service names none for somebody whom the user has verified,
+    // the accepted ones count: else it could switch the check off by saying nothing.
+    const PeerKeys* of(std::string_view username) const;
+    // When something did not fit: asks the service anew, once for all of them. True when that person has
+    // other keys now than `of` gave until then.
+    bool renewed(std::string_view username);
+
+private:
+    void fetch(KeyLookup lookup);
+
+    Core& core_;
+    const std::vector<std::string> usernames_;
+    std::map<std::string, PeerKeys> keys_; // by user name in lower case
+    bool newest_ = false;                  // the service was asked for every one of them
+};
 
 // ---- Direct messages ----
 
@@ -55,10 +76,17 @@ struct MessageToSeal {
 
 // Gives the message as the service keeps it, opened.
 Result<ChatMessage> seal_and_send_message(Core& core, const MessageToSeal& message);
-// Sets `plain`, opens what is sealed, fetches each game's card once and keeps the files' keys. A message that
+// These set `plain`, open what is sealed, fetch the games' cards and keep the files' keys. A message that
 // does not open comes back `locked`.
-std::vector<ChatMessage> open_messages(Core& core, std::vector<ChatMessage> messages);
-ChatMessage open_one_message(Core& core, ChatMessage message);
+//
+// In the conversation with `username` nobody else's keys count, whatever the rows say of whose they are.
+std::vector<ChatMessage> open_messages(Core& core, const std::string& username,
+                                       std::vector<ChatMessage> messages);
+ChatMessage open_one_message(Core& core, const std::string& username, ChatMessage message);
+// The last message of each chat.
+std::vector<ChatSummary> open_chats(Core& core, std::vector<ChatSummary> chats);
+// What has just come, from anybody: each row is for the conversation that it names.
+std::vector<ChatMessage> open_new_messages(Core& core, std::vector<ChatMessage> messages);
 
 // ---- Files ----
 

@@ -1,3 +1,5 @@
+#include <barrier>
+
 #include "api/communities.h"
 #include "e2e/channels/channel_items.h"
 #include "e2e/channels/channel_keys.h"
@@ -56,7 +58,7 @@ TEST_F(SealingTest, AMessageThatDoesNotOpenCostsOnlyItself)
 {
     service->answer("GET /app/games/drumlin", to_json(GameInfo{{"drumlin", "Drumlin"}}));
     auto game = direct_text(*kora, *me, {.t = "look", .g = "drumlin"});
-    auto opened = open_messages(
+    auto opened = open_new_messages(
         *core, {{.with = "kora", .body = game},
                 {.with = "kora", .kind = "GAME", .body = "e2e1.", .files = {{"f1"}}, .game = GameCard()},
                 {.with = "yuki", .body = game},
@@ -74,11 +76,60 @@ TEST_F(SealingTest, AMessageThatDoesNotOpenCostsOnlyItself)
     EXPECT_FALSE(load_sealed_file_record(*core, "not listed"));
 }
 
+TEST_F(SealingTest, NobodySpeaksInAnotherPersonsChat)
+{
+    auto yuki = people.add("yuki");
+    ChatMessage koras{.with = "kora", .body = direct_text(*kora, *me, {.t = "from Kora"})};
+    EXPECT_EQ(open_messages(*core, "yuki", {koras})[0].locked, "unreadable");
+    auto chats = open_chats(*core, {{.with = {"kora"}, .last = koras}, {.with = {"yuki"}, .last = koras}});
+    EXPECT_EQ(std::tuple(chats[0].last.body, chats[1].last.locked), std::tuple("from Kora", "unreadable"));
+}
+
+TEST_F(SealingTest, GamesAreFetchedSideBySideAndKeptForSomeMinutes)
+{
+    std::vector<ChatMessage> messages;
+    std::barrier together(5); // nobody's answer comes before all have asked
+    for (std::string slug : {"a", "b", "c", "d", "e"}) {
+        messages.push_back({.body = direct_text(*kora, *me, {.t = slug, .g = slug})});
+        service->answer("GET /app/games/" + slug, [&together, slug](const HttpRequest&) {
+            together.arrive_and_wait();
+            return HttpAnswer{.status = 200, .body = to_json(GameInfo{{slug, slug + "!"}})};
+        });
+    }
+    for (int reading = 0; reading < 2; ++reading)
+        for (const auto& message : open_messages(*core, "kora", messages))
+            EXPECT_EQ(message.game.value().title, message.body + "!");
+    EXPECT_EQ(service->take_all().size(), 6u); // the keys, five games
+}
+
+TEST_F(SealingTest, AMessageForOtherKeysOfTheAccountMakesThisPcLookForNewerOnes)
+{
+    auto of_account = [&](std::uint32_t generation) {
+        return OwnIdentity{"sam", generate_e2e_identity(generation).value(), me->user_id};
+    };
+    auto earlier = of_account(1), newer = of_account(2);
+    auto locked = [&](const OwnIdentity& reader) {
+        return open_one_message(*core, "kora", {.body = direct_text(*kora, reader, {.t = "hi"})}).locked;
+    };
+    E2eMine mine{own_id, published_identity(*me)};
+    account.set(mine);
+    for (int message = 0; message < 3; ++message)
+        EXPECT_EQ(locked(earlier), "unreadable");
+    EXPECT_EQ(asked("GET /app/e2e/me"), 1u);
+
+    mine.identity = published_identity(newer);
+    account.set(mine);
+    EXPECT_EQ(locked(newer), "unreadable");
+    clock->advance(Minutes(1));
+    EXPECT_EQ(locked(newer), "setup");
+    EXPECT_EQ(e2e_status_snapshot(*core).state, "restore");
+}
+
 TEST_F(SealingTest, TheKeyThatOpensAFileComesFirstAndOldKeysGo)
 {
     auto receive = [&](std::string id, char key) {
-        open_one_message(
-            *core, {.with = "kora", .body = direct_text(*kora, *me, with_file(id, key)), .files = {{id}}});
+        open_one_message(*core, "kora",
+                         {.body = direct_text(*kora, *me, with_file(id, key)), .files = {{id}}});
     };
     receive("f1", 'w');
     service->answer("GET /app/messages/files/f1",
@@ -146,6 +197,33 @@ TEST_F(ChannelsTest, KeysAreMadeSharedAndRenewedButNeverForChangedKeys)
     EXPECT_EQ(sync({.epoch = 6, .rotate = true}), "rejected:409");
     EXPECT_THAT(posted(), ElementsAre("6 sam", "7 sam", "7 sam"));
     EXPECT_FALSE(cached_channel_keys(*core, channel).keys.contains(7));
+}
+
+TEST_F(ChannelsTest, NewKeysOfTheAccountOpenWhatThisPcHadAKeyFor)
+{
+    auto place = people.add_channel(channel, *kora, *me);
+    ASSERT_TRUE(sync_channel_keys(*core, channel));
+    service->take_all();
+    ASSERT_TRUE(reset_e2e_keys(*core));
+    auto body = service->await(post).body();
+    auto renewed = loaded_e2e_identity(*core);
+    auto opened = open_wrapped_channel_key(*renewed, {renewed->user_id, {renewed->keys.published.sign}},
+                                           channel, {1, body["envelopes"][0]["wrapped"], "sam"});
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(std::tuple(body["epoch"], opened->reveal()), std::tuple(1, place.key->reveal()));
+}
+
+TEST_F(ChannelsTest, WithholdingAVerifiedFriendsKeysLetsNobodySpeakForThem)
+{
+    auto yuki = people.add("yuki");
+    auto place = people.add_channel(channel, *kora, *me);
+    ASSERT_TRUE(trust_peer(*core, "kora", Trust::Verified));
+    service->answer("POST /app/e2e/keys", to_json(PublishedKeys()));
+    auto rows = open_channel_items(*core, channel, "msg",
+                                   {{"", channel_text(*yuki, place, {.t = "hi"}), "kora"},
+                                    {"", channel_text(*kora, place, {.t = "hi"}), "kora"}});
+    EXPECT_EQ(std::tuple(rows[0].locked, rows[1].text, rows[1].unverified),
+              std::tuple("unreadable", "hi", false));
 }
 
 TEST_F(ChannelsTest, ASlowerSyncDoesNotBringAnOlderKeyBack)

@@ -14,11 +14,17 @@ struct CachedPeer {
     Milliseconds fetched_at;
 };
 
+struct CachedGame {
+    GameCard card;
+    Milliseconds fetched_at;
+};
+
 struct ChannelKeyEntry {
     KeysByEpoch keys;
     std::uint32_t epoch = 0; // 0: the channel has no key yet
     bool rotation_pending = false;
     Milliseconds synced_at{};
+    Bytes reader; // the account's public key for which the service has these wrapped
 };
 
 struct HeldKeys {
@@ -27,6 +33,8 @@ struct HeldKeys {
     std::map<std::string, CachedPeer> peers;     // by user name in lower case
     std::map<std::string, IdentityPublic> shown; // changed keys whose safety number the user was given last
     std::map<std::string, ChannelKeyEntry> channels;
+    std::map<std::string, CachedGame> games;         // that messages carried, by slug
+    std::optional<Milliseconds> looked_for_newer_at; // whether the account has newer keys
     std::uint64_t sign_outs = 0;
     bool keyring_entry_left_over = false; // from an account that has signed out
 };

@@ -195,7 +195,7 @@ TEST_F(EpicImportTest, FailuresAreNamedAndLeaveNothing)
     EXPECT_EQ(http->take_all().back().request, kill) << "also after a failure";
     http->answer(items, R"({"records":[]})");
     http->answer(hours, [&](const HttpRequest&) {
-        core.library->forget_account();
+        core.library->forget_account(SignOut::ByPerson);
         return HttpAnswer{.status = 200, .body = "[]"};
     });
     core.library->epic.import(code);

@@ -211,12 +211,12 @@ void Library::record_played()
     refresh_pending_uploads();
 }
 
-void Library::forget_account()
+void Library::forget_account(SignOut who)
 {
     {
         // A scan would write the account's own games back.
         std::scoped_lock lock(changing_list_);
-        if (auto wiped = core_.store->wipe_account_data(); !wiped)
+        if (auto wiped = core_.store->wipe_account_data(who); !wiped)
             log_warning("The account's history was not deleted: {}", wiped.error().message());
         tracker_.lock()->begin_anew(core_.clock->unix_seconds());
         ++account_; // at last: what the tracker sees until then is still the old one's
@@ -277,7 +277,7 @@ std::optional<Path> steam_folder(const Platform& system)
 void make_library(Core& core)
 {
     core.library = std::make_shared<Library>(core);
-    core.signed_out.listen([&core] { core.library->forget_account(); });
+    core.signed_out.listen([&core](SignOut who) { core.library->forget_account(who); });
     core.app->settings_changed.listen([&core](const Settings& before, const Settings& now) {
         if (now.detectOtherGames != before.detectOtherGames)
             core.library->detect_other_games(now.detectOtherGames);

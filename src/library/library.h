@@ -62,7 +62,7 @@ public:
             return unpaired();
         return write();
     }
-    void forget_account();
+    void forget_account(SignOut who);
 
     Signal<> games_scanned;                  // the launchers have been read: what is installed is known
     Signal<> games_added;                    // there are games that the service was not asked about yet

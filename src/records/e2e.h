@@ -129,7 +129,8 @@ struct E2eStatus {
     std::string state; // "unknown", "ready", "restore" or "unavailable"
     bool recoveryPending = false, offerPhone = false;
     std::uint32_t generation = 0;
-    RECORD(E2eStatus, state, recoveryPending, offerPhone, generation)
+    bool replaced = false; // in "restore": the account has other keys now than this PC had
+    RECORD(E2eStatus, state, recoveryPending, offerPhone, generation, LEFT_OUT(replaced))
 };
 
 struct RecoveryKey {

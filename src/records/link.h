@@ -87,11 +87,13 @@ struct LinkApproved {
 };
 
 // Why the keys could not be handed over: said(spelling(LinkError::OtherKeys)).
-enum class LinkError { Random, Unknown, Proof, Content, OtherAccount, OtherKeys };
+enum class LinkError { Random, Unknown, Proof, Content, OtherAccount, OtherKeys, NotScanned };
 SPELLINGS(LinkError, "The system could not make random numbers.", "That is not a Pexlo link.",
           "The other device could not prove it scanned the code.",
           "What was handed over could not be opened.", "What was handed over belongs to another account.",
-          "The keys handed over are not the ones this account published.")
+          "The keys handed over are not the ones this account published.",
+          "This account has new keys. This PC takes them only from a device that scans its code, or with the "
+          "recovery key.")
 
 // ---- Showing this PC on another screen ----
 

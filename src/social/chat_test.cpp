@@ -184,8 +184,7 @@ protected:
         MessagePayload payload;
         payload.f.push_back(
             {id, "a.mp4", type, size, Secret(base64_encode(key.key.reveal())), base64_encode(key.prefix)});
-        open_one_message(*core,
-                         {.with = "kora", .body = direct_text(*kora, *me, payload), .files = {{.id = id}}});
+        open_one_message(*core, "kora", {.body = direct_text(*kora, *me, payload), .files = {{.id = id}}});
         service->take_all();
     }
     std::optional<SchemeContent> serve() { return serve_community_file(*core, {.path = "//" + id}); }

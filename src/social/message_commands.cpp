@@ -67,7 +67,7 @@ Result<Conversation> messages_with(Core& core, std::string username, std::option
         request.query = {{"before", std::to_string(*before)}};
     auto conversation = TRY(fetch_readable<Conversation>(*core.api, std::move(request)));
     core.connection->cache_person(conversation.with);
-    conversation.items = open_messages(core, std::move(conversation.items));
+    conversation.items = open_messages(core, username, std::move(conversation.items));
     return conversation;
 }
 
@@ -75,12 +75,7 @@ Result<Inbox> message_inbox(Core& core)
 {
     auto inbox = TRY(api_messages_inbox(*core.api, /* keep_session */ false));
     core.connection->store_chat_summaries(inbox.items);
-    std::vector<ChatMessage> last;
-    for (auto& chat : inbox.items)
-        last.push_back(std::move(chat.last));
-    last = open_messages(core, std::move(last));
-    for (std::size_t i = 0; i < last.size(); ++i)
-        inbox.items[i].last = std::move(last[i]);
+    inbox.items = open_chats(core, std::move(inbox.items));
     return inbox;
 }
 

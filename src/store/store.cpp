@@ -63,6 +63,11 @@ constexpr AddedColumn added_columns[] = {
     {"program", "TEXT"},
 };
 
+// After a sign-out; ?1 is whether the service ended the session. What browsers had set before a screen was
+// shared still has to be restored.
+const std::string rows_that_stay =
+    "(k IN ('settings', 'browser_accel') OR (?1 AND (k = 'account' OR k GLOB 'e2e.*')))";
+
 Result<> bring_up_to_date(Database& database)
 {
     return database.transaction([&]() -> Result<> {
@@ -133,12 +138,14 @@ Result<> Store::kv_delete(std::string_view key)
     return {};
 }
 
-Result<> Store::wipe_account_data()
+Result<> Store::wipe_account_data(SignOut who)
 {
     auto database = database_.lock();
+    std::int64_t by_service = who == SignOut::ByService;
     auto wiped = database->transaction([&]() -> Result<> {
-        return database->run_script("DELETE FROM open_sessions; DELETE FROM sessions; DELETE FROM games;"
-                                    "DELETE FROM kv WHERE k NOT IN ('settings', 'browser_accel')");
+        TRY(database->run_script("DELETE FROM open_sessions; DELETE FROM sessions; DELETE FROM games"));
+        TRY(database->run("DELETE FROM kv WHERE NOT " + rows_that_stay, by_service));
+        return {};
     });
     // Until then the old pages lie in the file, and in the log beside it.
     if (wiped)
@@ -148,8 +155,7 @@ Result<> Store::wipe_account_data()
 
     // On a full disk nothing can be deleted from a database, but the whole file can.
     log_warning("The history is begun anew, for it could not be emptied: {}", wiped.error().message());
-    // What browsers had set before a screen was shared still has to be restored.
-    auto kept = database->all("SELECT k, v FROM kv WHERE k IN ('settings', 'browser_accel')", read_entry)
+    auto kept = database->all("SELECT k, v FROM kv WHERE " + rows_that_stay, read_entry, by_service)
                     .value_or(std::vector<Entry>());
     TRY(database->begin_anew());
     TRY(bring_up_to_date(*database));

@@ -19,6 +19,7 @@
 namespace pexlo {
 
 class Core;
+enum class SignOut;
 
 struct LocalGame {
     std::string key;
@@ -120,8 +121,9 @@ public:
     Result<> save_open_sessions(const std::vector<OpenSession>& sessions);
     Result<std::vector<OpenSession>> open_sessions();
 
-    // Everything of the account; only the settings stay.
-    Result<> wipe_account_data();
+    // Everything of the account; only the settings stay. Where the service has signed it out, so does whose
+    // data this was, and the rows of the encryption, which removes its own.
+    Result<> wipe_account_data(SignOut who);
 
 private:
     template <class... Values>

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 
 #include "base/files.h"
+#include "core/core.h"
 
 namespace pexlo {
 
@@ -243,7 +244,7 @@ TEST_F(StoreTest, SigningOutLeavesTheSettings)
     ASSERT_TRUE(store->record_session(played(game("1", "One"), now, 60)));
     ASSERT_TRUE(store->kv_set("settings", "{}"));
     ASSERT_TRUE(store->kv_set("profile", "{}"));
-    ASSERT_TRUE(store->wipe_account_data());
+    ASSERT_TRUE(store->wipe_account_data(SignOut::ByPerson));
     EXPECT_THAT(store->kv_prefix(""), ElementsAre(Pair("settings", "{}")));
     EXPECT_THAT(store->recent_games(10).value(), IsEmpty());
     EXPECT_EQ(store->pending_session_count(), 0);
@@ -260,7 +261,7 @@ TEST_F(StoreTest, AFullDiskKeepsNobodysHistory)
     {
         FullDisk disk;
         ASSERT_FALSE(store->kv_set("profile", std::string(500'000, 'x')));
-        ASSERT_TRUE(store->wipe_account_data());
+        ASSERT_TRUE(store->wipe_account_data(SignOut::ByPerson));
     }
     EXPECT_THAT(store->kv_prefix(""), ElementsAre(Pair("settings", "{}")));
     EXPECT_THAT(store->recent_games(10).value(), IsEmpty());

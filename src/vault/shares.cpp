@@ -23,7 +23,7 @@ struct OpenedShare {
     bool verified = false; // the sender's keys
 };
 
-Result<OpenedShare> open_incoming_share(Core& core, const OwnIdentity& me, const IncomingShare& share)
+Result<OpenedShare> open_share_from(const PeerKeys* sender, const OwnIdentity& me, const IncomingShare& share)
 {
     constexpr auto damaged = "It is damaged.";
     const auto& name = share.from.username;
@@ -35,7 +35,6 @@ Result<OpenedShare> open_incoming_share(Core& core, const OwnIdentity& me, const
     if (parties->recipient != me.user_id)
         return said("It is not for you.");
 
-    auto sender = fetch_peer_keys(core, name, KeyLookup::Recent);
     if (!sender)
         return said(fmt::format("{} has no encryption keys any more.", name));
     if (sender->changed)
@@ -53,6 +52,16 @@ Result<OpenedShare> open_incoming_share(Core& core, const OwnIdentity& me, const
         !equal_ignoring_ascii_case(body->from, name) || trim(body->entry.title).empty())
         return said(damaged);
     return OpenedShare{std::move(body->entry), sender->pin.verified};
+}
+
+Result<OpenedShare> open_incoming_share(Core& core, const OwnIdentity& me, const IncomingShare& share)
+{
+    const auto& name = share.from.username;
+    Signers signers(core, {name});
+    auto opened = open_share_from(signers.of(name), me, share);
+    if (!opened && signers.renewed(name))
+        opened = open_share_from(signers.of(name), me, share);
+    return opened;
 }
 
 IncomingShareRow row_of(const IncomingShare& share, const Result<OpenedShare>& opened)

@@ -56,9 +56,8 @@ TEST_F(SharesTest, AShareThatDoesNotOpenCostsItsRow)
     auto tampered = *base64_decode(envelope(*kora, *me));
     tampered[200] ^= 1;
     auto earlier = keys.add("ben");
-    ASSERT_TRUE(fetch_peer_keys(core, "ben", KeyLookup::Fresh));
+    ASSERT_TRUE(fetch_peer_keys(core, "ben"));
     auto ben = keys.add("ben");
-    ASSERT_TRUE(fetch_peer_keys(core, "ben", KeyLookup::Fresh));
 
     const std::tuple<std::string, std::string, std::string> cases[] = {
         {"kora", "not base64", "It is damaged."},

@@ -42,9 +42,9 @@ std::map<std::string, std::optional<ExpectedAuthor>> authors_of(Core& core, cons
             !equal_ignoring_ascii_case(name, own.username))
             others.push_back(name);
     }
-    auto fetched = fetch_user_e2e_keys(core, others, KeyLookup::Recent);
+    Signers signers(core, std::move(others));
     for (auto& [name, author] : authors)
-        author = expected_author(own, fetched, name);
+        author = expected_author(own, signers, name);
     return authors;
 }
 
@@ -72,7 +72,7 @@ std::vector<OpenedMessage> open_channel_items(Core& core, const std::string& cha
     // The authors first: whoever wrapped the key is mostly among them, and is not asked for again.
     auto authors = authors_of(core, *identity, sealed);
     auto keys = keys_for(core, channel, sealed);
-    GameCards games(core);
+    std::vector<WantedGame> games;
     for (auto& [item, envelope, row] : sealed) {
         const auto& author = authors[item.author];
         auto plaintext = open_group_blob(keys, author ? &*author : nullptr, kind, channel, envelope);
@@ -89,8 +89,9 @@ std::vector<OpenedMessage> open_channel_items(Core& core, const std::string& cha
         row.text = std::move(payload->t);
         row.files = receive_files(stay, std::move(payload->f), item.files);
         if (payload->g)
-            row.game = games.fetch(*payload->g);
+            games.push_back({*std::move(payload->g), row.game});
     }
+    fetch_game_cards(stay, games);
     return rows;
 }
 

@@ -44,6 +44,7 @@ private:
     }
     std::vector<Member> trusted_among(std::vector<std::string> usernames);
     std::vector<KeyEnvelope> wrap_for(const std::vector<Member>& members, const ChannelEpoch& place) const;
+    void share_with_itself();
     Result<> make_next_key();
     void share_with_missing();
 
@@ -60,7 +61,10 @@ Result<> Sync::fetch_state()
 {
     state_ = TRY(fetch_readable<ChannelKeysWire>(
         *core_.api, {.path = "/app/community/channels/" + url_encode(channel_) + "/keys"}));
-    working_ = {cached_channel_keys(core_, channel_).keys, state_.epoch, state_.rotate};
+    auto cached = cached_channel_keys(core_, channel_);
+    working_ = {.keys = cached.keys, .epoch = state_.epoch, .rotation_pending = state_.rotate};
+    if (cached.reader != own_.keys.published.enc)
+        share_with_itself();
     open_own_envelopes();
     return {};
 }
@@ -71,11 +75,11 @@ void Sync::open_own_envelopes()
     for (const auto& wrapped : state_.mine)
         if (!working_.keys.contains(wrapped.epoch) && !is_own(wrapped.from))
             senders.push_back(wrapped.from);
-    auto fetched = fetch_user_e2e_keys(core_, senders, KeyLookup::Recent);
+    Signers signers(core_, std::move(senders));
     for (const auto& wrapped : state_.mine) {
         if (working_.keys.contains(wrapped.epoch))
             continue;
-        if (auto sender = expected_author(own_, fetched, wrapped.from))
+        if (auto sender = expected_author(own_, signers, wrapped.from))
             if (auto key = open_wrapped_channel_key(own_, *sender, channel_, wrapped))
                 working_.keys.emplace(wrapped.epoch, std::move(key));
     }
@@ -112,6 +116,18 @@ std::vector<KeyEnvelope> Sync::wrap_for(const std::vector<Member>& members, cons
         if (auto wrapped = wrap_channel_key(own_, member.user_id, member.enc, place))
             envelopes.push_back({member.username, *std::move(wrapped)});
     return envelopes;
+}
+
+// What this PC held before the account got new keys is wrapped for the earlier ones: whoever starts with the
+// new ones could not open it.
+void Sync::share_with_itself()
+{
+    const auto& enc = own_.keys.published.enc;
+    for (const auto& [epoch, key] : working_.keys)
+        if (auto wrapped = wrap_channel_key(own_, own_.user_id, enc, {channel_, epoch, key});
+            wrapped && stay_.lasts())
+            (void)api_channel_keys_post(*core_.api, channel_, epoch, {{own_.username, *std::move(wrapped)}},
+                                        /* keep_session */ true);
 }
 
 Result<> Sync::make_next_key()
@@ -152,6 +168,7 @@ Result<GroupSync> Sync::finish()
     TRY(stay_.keep([&](HeldKeys& held) {
         auto& entry = held.channels[channel_];
         entry.keys.merge(working_.keys);
+        entry.reader = own_.keys.published.enc;
         if (working_.epoch >= entry.epoch) {
             entry.rotation_pending =
                 working_.rotation_pending || (working_.epoch == entry.epoch && entry.rotation_pending);
@@ -186,6 +203,18 @@ Result<GroupSync> sync_channel_keys(Core& core, const std::string& channel)
         TRY(passed);
         return sync.finish();
     }
+}
+
+void sync_held_channels(const Stay& stay)
+{
+    std::vector<std::string> channels;
+    (void)stay.keep([&](HeldKeys& held) {
+        for (const auto& [channel, entry] : held.channels)
+            channels.push_back(channel);
+    });
+    for (const auto& channel : channels)
+        if (stay.lasts())
+            (void)sync_channel_keys(stay.core, channel);
 }
 
 Result<ChannelEpoch> current_channel_key(Core& core, const std::string& channel)

@@ -105,7 +105,7 @@ Result<std::string> e2e_group_sign(Core& core, const WindowPtr& window, std::str
     TRY(admit(core, window, channel,
               validate_username(to) && is_sealed_signal_kind(kind) && payload.size() <= longest_signal));
     auto identity = ensure_e2e_keys(core);
-    auto peer = identity ? fetch_peer_keys(core, to, KeyLookup::Recent) : std::nullopt;
+    auto peer = identity ? fetch_peer_keys(core, to) : std::nullopt;
     return peer ? sign_voice_signal(**identity, *peer, channel, kind, payload) : payload;
 }
 
@@ -116,12 +116,11 @@ Result<std::optional<std::string>> e2e_group_verify(Core& core, const WindowPtr&
               validate_username(from) && is_sealed_signal_kind(kind) &&
                   wrapped.size() <= longest_signed_signal));
     auto identity = ensure_e2e_keys(core).value_or(nullptr);
-    // The sender may have made new keys within the last minutes.
-    for (auto lookup : {KeyLookup::Recent, KeyLookup::Fresh}) {
-        auto peer = fetch_signer_keys(core, from, lookup);
-        if (auto signal = open_voice_signal(identity.get(), peer ? &*peer : nullptr, channel, kind, wrapped))
+    Signers signers(core, {from});
+    do
+        if (auto signal = open_voice_signal(identity.get(), signers.of(from), channel, kind, wrapped))
             return signal;
-    }
+    while (signers.renewed(from));
     return std::nullopt;
 }
 

@@ -122,7 +122,14 @@ Opened<MessagePayload> open_direct_text(const OwnIdentity* identity, bool mine, 
         return unopenable;
 
     auto keys = mine ? std::vector{identity->keys.published.sign} : collect_record_keys(*peer);
-    if (auto plaintext = open_direct_message_by_any(*identity, keys, envelope)) {
+    for (const auto& key : keys) {
+        auto plaintext = open_direct_message(*identity, key, envelope);
+        if (plaintext == seal_error(SealError::Signature))
+            continue;
+        if (plaintext == seal_error(SealError::Content) && !mine && parties->recipient == identity->user_id)
+            return std::unexpected(OpenFailure::ForOtherKeys);
+        if (!plaintext)
+            return unopenable;
         auto payload = from_json<MessagePayload>(plaintext->reveal());
         if (!payload)
             return unopenable;

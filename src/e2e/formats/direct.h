@@ -8,9 +8,10 @@
 
 namespace pexlo {
 
-// Why something stays shut, in the words that the page gets.
-enum class OpenFailure { NoKeys, KeyChanged, NoChannelKey, Unopenable };
-SPELLINGS(OpenFailure, "setup", "changed", "keys", "unreadable")
+// Why something stays shut, in the words that the page gets. A friend may genuinely have written for other
+// keys of this account.
+enum class OpenFailure { NoKeys, KeyChanged, NoChannelKey, Unopenable, ForOtherKeys };
+SPELLINGS(OpenFailure, "setup", "changed", "keys", "unreadable", "unreadable")
 
 template <class T>
 using Opened = std::expected<T, OpenFailure>;

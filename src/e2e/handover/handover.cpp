@@ -127,6 +127,8 @@ Result<LinkFlow> Handover::open(Link& link, Way way)
     bool gives = way == Way::ShowCodeToNewcomer;
     if (gives)
         TRY(ensure_e2e_keys(core_));
+    if (way == Way::AskHolder && e2e_status_snapshot(core_).replaced)
+        return link_error(LinkError::NotScanned);
     auto keys = TRY(make_link_keys());
     auto made = TRY(core_.api->fetch<LinkMade>(
         {.method = "POST",
@@ -207,7 +209,8 @@ Result<> Handover::take_keys(const Link& link, const LinkRead& read)
 {
     auto meeting = link.meeting(decode_key32(read.holderPub.value_or("")).value_or(""));
     return adopt_handed_keys(
-        link.stay, TRY(open_handoff(meeting, link.at_service.keys.private_key, read.handoff.value_or(""))));
+        link.stay, TRY(open_handoff(meeting, link.at_service.keys.private_key, read.handoff.value_or(""))),
+        /* scanned */ link.shows_code);
 }
 
 LinkFlow Handover::allow()

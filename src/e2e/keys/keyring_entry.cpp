@@ -50,12 +50,14 @@ Secret keyring_entry_of(const OwnIdentity& identity)
     return Secret(base64_encode(identity_secret_bytes(identity.keys, identity.user_id).reveal()));
 }
 
-std::optional<OwnIdentity> identity_in(const Secret& entry, const UserId& user_id)
+Secret key_beside_keyring(const OwnIdentity& identity, std::string_view purpose)
 {
-    auto identity = identity_from_secret(Secret(base64_decode(entry.reveal()).value_or("")).reveal());
-    if (identity && identity->user_id != user_id)
-        identity.reset();
-    return identity;
+    return crypto::hkdf(identity.user_id, identity.keys.x25519_secret.reveal(), purpose);
+}
+
+std::optional<OwnIdentity> identity_in(const Secret& entry)
+{
+    return identity_from_secret(Secret(base64_decode(entry.reveal()).value_or("")).reveal());
 }
 
 }

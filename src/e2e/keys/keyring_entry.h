@@ -12,7 +12,9 @@ Result<> store_e2e_identity_secret(const Stay& stay, const Secret& entry);
 void remove_left_over_identity_secret(Core& core);
 
 Secret keyring_entry_of(const OwnIdentity& identity);
-// None when the entry is damaged or another account's.
-std::optional<OwnIdentity> identity_in(const Secret& entry, const UserId& user_id);
+// For what this PC keeps sealed beside the keyring: it ends with the identity.
+Secret key_beside_keyring(const OwnIdentity& identity, std::string_view purpose);
+// None when the entry is damaged.
+std::optional<OwnIdentity> identity_in(const Secret& entry);
 
 }

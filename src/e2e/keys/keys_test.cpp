@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include "e2e/e2e_fixture.h"
+#include "e2e/formats/handoff.h"
 #include "e2e/keys/peers.h"
 
 namespace pexlo {
@@ -120,6 +121,87 @@ TEST_F(OwnKeysTest, ARefusedResetLeavesEverythingAsItWas)
     EXPECT_TRUE(core->api->has_token());
 }
 
+// A keyring that asks for its password when something is written, while `meanwhile` happens.
+class SlowKeyring final : public SecretStore {
+public:
+    SlowKeyring(SecretStore& keyring, std::function<void()> meanwhile)
+        : keyring_(keyring), meanwhile_(std::move(meanwhile))
+    {}
+
+    Result<std::optional<Secret>> read(std::string_view name) override { return keyring_.read(name); }
+    Result<> write(std::string_view name, const Secret& secret) override
+    {
+        std::exchange(meanwhile_, [] {})();
+        return keyring_.write(name, secret);
+    }
+    Result<> remove(std::string_view name) override { return keyring_.remove(name); }
+
+private:
+    SecretStore& keyring_;
+    std::function<void()> meanwhile_;
+};
+
+TEST_F(OwnKeysTest, TwoDevicesThatSetANewAccountUpTogetherEndWithTheSameKeys)
+{
+    keyring = std::make_shared<SlowKeyring>(*pc.secrets, [&] { publish_elsewhere(1); });
+    start();
+    EXPECT_EQ(to_json(setup_e2e_keys(*core)),
+              R"({"state":"restore","recoveryPending":false,"offerPhone":false,"generation":0})");
+    EXPECT_EQ(std::pair(keyring_entry(), asked("PUT /app/e2e/me")), std::pair(std::string(), std::size_t(0)));
+}
+
+TEST_F(OwnKeysTest, AResetThatIsRefusedAfterACrashGivesTheEarlierKeysBack)
+{
+    set_up();
+    auto before = keyring_entry();
+    service->answer("PUT /app/e2e/me", [](const HttpRequest&) { return std::nullopt; });
+    EXPECT_FALSE(reset_e2e_keys(*core));
+    EXPECT_NE(keyring_entry(), before);
+    service->answer("PUT /app/e2e/me", "", 422);
+    start();
+    service->answer("PUT /app/e2e/me", "", 422);
+    EXPECT_EQ(set_up(), "ready");
+    EXPECT_EQ(keyring_entry(), before);
+}
+
+TEST_F(OwnKeysTest, KeysThatReplaceThisPcsComeOnlyFromADeviceThatScannedItsCode)
+{
+    for (bool after_a_refused_session : {false, true}) {
+        core->sign_out();
+        account.set({own_id});
+        start();
+        set_up();
+        if (after_a_refused_session)
+            core->sign_out(SignOut::ByService);
+        auto strangers = publish_elsewhere(2);
+        start();
+        auto status = setup_e2e_keys(*core);
+        EXPECT_EQ(std::tuple(status.state, status.replaced), std::tuple("restore", true));
+        auto adopt = [&](bool scanned) {
+            auto copy =
+                *identity_from_secret(identity_secret_bytes(strangers.keys, strangers.user_id).reveal());
+            return adopt_handed_keys(Stay(*core), std::move(copy), scanned);
+        };
+        auto entry = keyring_entry();
+        EXPECT_EQ(adopt(false), link_error(LinkError::NotScanned));
+        EXPECT_EQ(keyring_entry(), entry);
+        EXPECT_TRUE(adopt(true));
+        EXPECT_FALSE(setup_e2e_keys(*core).replaced);
+    }
+}
+
+TEST_F(OwnKeysTest, WhatAPageKeepsOpensWithoutTheServiceAndNotAfterASignOut)
+{
+    set_up();
+    auto key = key_for_kept_texts(*core).value().copy();
+    start();
+    service->answer("GET /app/e2e/me", "", 503);
+    EXPECT_EQ(set_up(), "unavailable");
+    EXPECT_EQ(key_for_kept_texts(*core).value().reveal(), key.reveal());
+    core->sign_out(SignOut::ByService);
+    EXPECT_FALSE(key_for_kept_texts(*core));
+}
+
 TEST_F(OwnKeysTest, ALockedKeyringIsNoReasonToGiveKeysUp)
 {
     set_up();
@@ -136,7 +218,7 @@ TEST_F(OwnKeysTest, NothingIsKeptForAnAccountThatLeftMeanwhile)
 {
     set_up();
     // The answer is already in the client's hands, so only the encryption itself can notice.
-    auto leave = [&] { forget_e2e_on_sign_out(*core); };
+    auto leave = [&] { forget_e2e_on_sign_out(*core, SignOut::ByPerson); };
     for (int status : {200, 409}) {
         service->answer("PUT /app/e2e/me", [&](const HttpRequest& request) {
             leave();
@@ -151,7 +233,7 @@ TEST_F(OwnKeysTest, NothingIsKeptForAnAccountThatLeftMeanwhile)
         leave();
         return HttpAnswer{.status = 200, .body = to_json(PublishedKeys{{kora}})};
     });
-    EXPECT_FALSE(fetch_peer_keys(*core, "kora", KeyLookup::Fresh));
+    EXPECT_FALSE(fetch_peer_keys(*core, "kora"));
     EXPECT_THAT(core->store->kv_prefix("e2e."), IsEmpty());
     core.reset();
     EXPECT_EQ(keyring_entry(), "");
@@ -245,7 +327,11 @@ TEST_F(PeersTest, ChangedKeysCountOnlyOnceTheyAreAccepted)
     auto before = peer_e2e_status(*core, "kora");
     EXPECT_TRUE(before.verified);
 
+    ASSERT_TRUE(fetch_peer_keys(*core, "kora"));
     auto renewed = people.add("kora");
+    // Also where her earlier keys were asked for a moment ago.
+    EXPECT_EQ(open_one_message(*core, "kora", {.body = direct_text(*renewed, *me, {.t = "hi"})}).locked,
+              "changed");
     auto changed = peer_e2e_status(*core, "kora");
     EXPECT_EQ(std::tuple(changed.state, changed.verified, changed.safetyNumber),
               std::tuple("changed", false, before.safetyNumber));
@@ -258,9 +344,8 @@ TEST_F(PeersTest, ChangedKeysCountOnlyOnceTheyAreAccepted)
     auto accepted = peer_e2e_status(*core, "kora");
     EXPECT_EQ(std::tuple(accepted.state, accepted.verified, accepted.safetyNumber),
               std::tuple("ok", false, changed.newSafetyNumber));
-    EXPECT_EQ(
-        open_one_message(*core, {.with = "kora", .body = direct_text(*kora, *me, {.t = "from before"})}).body,
-        "from before");
+    EXPECT_EQ(open_one_message(*core, "kora", {.body = direct_text(*kora, *me, {.t = "from before"})}).body,
+              "from before");
 }
 
 TEST_F(PeersTest, OnlyTheKeysThatWereShownAreAccepted)
@@ -283,9 +368,23 @@ TEST_F(PeersTest, WithholdingAVerifiedFriendsKeysLetsNoForgedSignalPass)
         return sign_voice_signal(signer, accepted_keys(*me), "channel", "offer", "sdp");
     };
     publish({});
-    auto signer = fetch_signer_keys(*core, "kora", KeyLookup::Fresh).value();
+    Signers signers(*core, {"kora"});
     for (auto [text, passes] : {std::pair(offer_by(*kora), true), {offer_by(forger), false}, {"sdp", false}})
-        EXPECT_EQ(open_voice_signal(me.get(), &signer, "channel", "offer", text).has_value(), passes) << text;
+        EXPECT_EQ(open_voice_signal(me.get(), signers.of("kora"), "channel", "offer", text).has_value(),
+                  passes)
+            << text;
+}
+
+TEST_F(PeersTest, ASessionThatTheServiceEndsLeavesTheAcceptedKeys)
+{
+    ASSERT_TRUE(trust_peer(*core, "kora", Trust::Verified));
+    core->sign_out(SignOut::ByService);
+    core->api->set_token(Secret("the next one"));
+    people.give_to(*core, "sam");
+    people.add("kora");
+    EXPECT_EQ(peer_e2e_status(*core, "kora").state, "changed");
+    core->sign_out();
+    EXPECT_THAT(core->store->kv_prefix("e2e."), IsEmpty());
 }
 
 TEST_F(PeersTest, ANameThatPassedToAnotherAccountIsAChangeAndInheritsNoKeys)
@@ -318,7 +417,7 @@ TEST_F(PeersTest, AnswersServeForFiveMinutesAndForAsLongAsTheServiceIsAway)
     service->answer("POST /app/e2e/keys", "", 401);
     for (auto [passed, requests] : {std::pair(299, 0u), {1, 1u}}) {
         clock->advance(Seconds(passed));
-        EXPECT_TRUE(fetch_peer_keys(*core, "kora", KeyLookup::Recent));
+        EXPECT_TRUE(fetch_peer_keys(*core, "kora"));
         EXPECT_EQ(asked("POST /app/e2e/keys"), requests);
     }
     EXPECT_EQ(require_friend_keys(*core, "yuki").error(), offline().error());

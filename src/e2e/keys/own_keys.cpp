@@ -4,6 +4,7 @@
 #include "base/argument.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "e2e/channels/channel_keys.h"
 #include "e2e/formats/handoff.h"
 #include "e2e/keys/keyring_entry.h"
 #include "qr/qr_code.h"
@@ -15,6 +16,10 @@ namespace {
 
 constexpr std::string_view recovery_pending_row = "e2e.recovery_pending",
                            phone_offered_row = "e2e.phone_offered", unconfirmed_row = "e2e.unconfirmed";
+constexpr std::string_view own_pin_row = "e2e.pin.own"; // the public half of the keys that this PC had last
+// What the keyring held before a reset, sealed with the new keys until the service has taken them.
+constexpr std::string_view earlier_entry_row = "e2e.earlier";
+constexpr Milliseconds between_looks = Minutes(1);
 
 // Rows of the store that count by being there.
 struct Flags {
@@ -42,6 +47,8 @@ Result<> write_flags(const Stay& stay, const Flags& flags)
         written = set_flag(store, unconfirmed_row, flags.unconfirmed);
         (void)set_flag(store, recovery_pending_row, flags.recovery_pending);
         (void)set_flag(store, phone_offered_row, flags.phone_offered);
+        if (!flags.unconfirmed)
+            (void)store.kv_delete(earlier_entry_row);
     }));
     return written;
 }
@@ -63,24 +70,45 @@ Result<> change_status(const Stay& stay, Change change)
     return {};
 }
 
-void go_without_keys(const Stay& stay, std::string_view state)
+void go_without_keys(const Stay& stay, std::string_view state, bool replaced = false)
 {
     // Every list of sealed messages tries the set-up again, and a page may ask for its list at each event.
-    if (e2e_status_snapshot(stay.core).state == state)
+    auto status = e2e_status_snapshot(stay.core);
+    if (status.state == state && status.replaced == replaced)
         return;
     (void)change_status(stay, [&](HeldKeys& held, Store&) {
         held.identity = nullptr;
         held.status.state = state;
+        held.status.replaced = replaced;
     });
+}
+
+void remember_own_keys(Store& store, const OwnIdentity& identity)
+{
+    (void)store.kv_set(own_pin_row, to_json(pin_entry_for(identity.keys.published)));
+}
+
+// Whether this PC had other keys of the account than these.
+bool replaces_own_keys(Store& store, const E2eIdentity& record)
+{
+    auto pin = from_json<PeerPin>(store.kv_get(own_pin_row).value_or(""));
+    auto published = verify_published_identity(record);
+    return pin && !(published && pin_holds(*pin, published->keys));
 }
 
 Result<> install_e2e_identity(const Stay& stay, OwnIdentity identity)
 {
-    return change_status(stay, [&](HeldKeys& held, Store& store) {
+    TRY(change_status(stay, [&](HeldKeys& held, Store& store) {
         (void)store.kv_delete(unconfirmed_row);
+        (void)store.kv_delete(earlier_entry_row);
+        remember_own_keys(store, identity);
         held.identity = std::make_shared<const OwnIdentity>(std::move(identity));
         held.status.state = "ready";
-    });
+        held.status.replaced = false;
+    }));
+    // The channels' keys that this PC holds are wrapped for the account's earlier keys only.
+    stay.core.run([stay] { sync_held_channels(stay); });
+    return {};
 }
 
 bool is_published(const OwnIdentity& identity, const E2eIdentity& record)
@@ -118,6 +146,42 @@ bool leaves_outcome_open(const Error& error)
     return error.kind() == Error::Kind::Offline || error.status() == 502;
 }
 
+// The keyring may have asked for its password meanwhile: a device that has published keys since was quicker.
+Result<> publish_new_identity(const Stay& stay, OwnIdentity& identity)
+{
+    auto mine = TRY(api_e2e_me_get(*stay.core.api, /* keep_session */ true));
+    if (mine.identity && mine.identity->generation >= identity.keys.published.generation)
+        return rejected(409);
+    return publish_e2e_identity(stay, identity);
+}
+
+Secret key_for_earlier_entry(const OwnIdentity& identity)
+{
+    return key_beside_keyring(identity, "pexlo-earlier-keys-v1");
+}
+
+Result<> keep_earlier_entry(const Stay& stay, const OwnIdentity& next, const Secret& entry)
+{
+    if (entry.empty())
+        return {};
+    auto sealed = TRY(crypto::seal(key_for_earlier_entry(next), {}, entry.reveal()));
+    Result<> written;
+    TRY(stay.keep(
+        [&](HeldKeys&) { written = stay.core.store->kv_set(earlier_entry_row, base64_encode(sealed)); }));
+    return written;
+}
+
+// After the service has refused, for good, the keys of a reset. False when none were replaced.
+bool put_earlier_entry_back(const Stay& stay, const OwnIdentity& refused)
+{
+    auto& store = *stay.core.store;
+    auto sealed = base64_decode(store.kv_get(earlier_entry_row).value_or(""));
+    auto entry = crypto::open_secret(key_for_earlier_entry(refused), {}, sealed.value_or(""));
+    auto flags = read_flags(store);
+    flags.unconfirmed = false;
+    return entry && store_e2e_identity_secret(stay, *entry) && write_flags(stay, flags);
+}
+
 // Kept first and published then: wherever this is cut off, no keys are published that nobody holds.
 Result<> make_new_identity(const Stay& stay, const UserId& user_id, std::uint32_t generation,
                            const Secret& entry_before)
@@ -126,6 +190,8 @@ Result<> make_new_identity(const Stay& stay, const UserId& user_id, std::uint32_
     auto flags_before = read_flags(*stay.core.store);
     auto kept = write_flags(stay, {.recovery_pending = true, .unconfirmed = true});
     if (kept)
+        kept = keep_earlier_entry(stay, identity, entry_before);
+    if (kept)
         kept = store_e2e_identity_secret(stay, keyring_entry_of(identity));
     if (!kept) {
         if (!stay.core.clock->stopping()) // Else the keyring may still take it.
@@ -133,7 +199,7 @@ Result<> make_new_identity(const Stay& stay, const UserId& user_id, std::uint32_
         return kept;
     }
 
-    auto published = publish_e2e_identity(stay, identity);
+    auto published = publish_new_identity(stay, identity);
     if (published)
         return install_e2e_identity(stay, std::move(identity));
     if (!leaves_outcome_open(published.error()) && store_e2e_identity_secret(stay, entry_before))
@@ -161,17 +227,25 @@ Result<> set_up(const Stay& stay)
     if (!user_id)
         return word("the account id is not an id");
     auto entry = TRY(load_e2e_identity_secret(core));
-    auto local = identity_in(entry, *user_id);
+    auto local = identity_in(entry);
+    if (local && local->user_id != *user_id) // It is another account's.
+        local.reset();
     if (!local && !mine.identity)
         return make_new_identity(stay, *user_id, 1, entry);
 
     if (local && mine.identity && is_published(*local, *mine.identity)) {
         local->username = mine.identity->username;
-    } else if (!local || (mine.identity && gives_way(*local, *mine.identity, read_flags(*core.store)))) {
-        go_without_keys(stay, "restore");
+    } else if (auto flags = read_flags(*core.store);
+               !local || (mine.identity && gives_way(*local, *mine.identity, flags))) {
+        if (local && !flags.unconfirmed) // Earlier versions did not remember them.
+            TRY(stay.keep([&](HeldKeys&) { remember_own_keys(*core.store, *local); }));
+        go_without_keys(stay, "restore", replaces_own_keys(*core.store, *mine.identity));
         return {};
     } else {
-        TRY(publish_e2e_identity(stay, *local));
+        auto published = publish_e2e_identity(stay, *local);
+        if (!published && !leaves_outcome_open(published.error()) && put_earlier_entry_back(stay, *local))
+            return set_up(stay);
+        TRY(published);
     }
     return install_e2e_identity(stay, *std::move(local));
 }
@@ -182,6 +256,18 @@ Result<UserId> user_id_of(const E2eMine& mine)
     if (!user_id)
         return rejected(400);
     return *user_id;
+}
+
+// Whom the person knows by their keys: else one refused session would be enough for the service to pass off
+// other keys of a verified friend as the first ones.
+bool outlasts_session(std::string_view row)
+{
+    return row.starts_with("e2e.pin.") || row.starts_with("e2e.name.");
+}
+
+std::unexpected<Error> no_keys()
+{
+    return said("This PC has no encryption keys yet.");
 }
 
 // For keys that came from elsewhere, where their recovery key is known already.
@@ -209,11 +295,15 @@ E2eStatus setup_e2e_keys(Core& core)
 {
     std::scoped_lock lock(core.e2e->setup_lock);
     Stay stay(core);
-    if (!loaded_e2e_identity(core) && core.api->has_token())
-        if (auto done = set_up(stay); !done) {
+    if (!loaded_e2e_identity(core) && core.api->has_token()) {
+        auto done = set_up(stay);
+        if (done == rejected(409)) // Another device has published keys meanwhile.
+            done = set_up(stay);
+        if (!done) {
             log_warning("encryption could not be set up: {}", done.error().text());
             go_without_keys(stay, "unavailable");
         }
+    }
     return e2e_status_snapshot(core);
 }
 
@@ -233,11 +323,22 @@ Result<Identity> ensure_e2e_keys(Core& core)
     return said("Encryption is not ready yet. Try again in a moment.");
 }
 
+Result<Secret> key_for_kept_texts(Core& core)
+{
+    constexpr std::string_view purpose = "pexlo-kept-texts-v1";
+    if (auto identity = loaded_e2e_identity(core))
+        return key_beside_keyring(*identity, purpose);
+    auto identity = identity_in(TRY(load_e2e_identity_secret(core)));
+    if (!identity)
+        return no_keys();
+    return key_beside_keyring(*identity, purpose);
+}
+
 Result<RecoveryKey> recovery_key_view(Core& core)
 {
     auto identity = loaded_e2e_identity(core);
     if (!identity)
-        return said("This PC has no encryption keys yet.");
+        return no_keys();
     auto text = recovery_key_text(identity->keys);
     auto qr = make_qr_code(text.reveal());
     return RecoveryKey{std::move(text), std::move(qr)};
@@ -299,7 +400,7 @@ Result<E2eStatus> restore_e2e_keys(Core& core, const Secret& recovery_text)
     return e2e_status_snapshot(core);
 }
 
-Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity)
+Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity, bool scanned)
 {
     std::scoped_lock lock(stay.core.e2e->setup_lock);
     auto mine = TRY(api_e2e_me_get(*stay.core.api, /* keep_session */ true));
@@ -307,14 +408,38 @@ Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity)
         return link_error(LinkError::OtherAccount);
     if (!mine.identity || !is_published(identity, *mine.identity))
         return link_error(LinkError::OtherKeys);
+    if (!scanned && replaces_own_keys(*stay.core.store, *mine.identity))
+        return link_error(LinkError::NotScanned);
     return take_over(stay, std::move(identity), *mine.identity);
 }
 
-void forget_e2e_on_sign_out(Core& core)
+bool gives_way_to_newer_keys(const Stay& stay)
+{
+    auto& core = stay.core;
+    std::scoped_lock lock(core.e2e->setup_lock);
+    auto now = core.clock->uptime();
+    auto identity = core.e2e->held.with([&](HeldKeys& held) -> Identity {
+        if (held.looked_for_newer_at && now - *held.looked_for_newer_at < between_looks)
+            return nullptr;
+        held.looked_for_newer_at = now;
+        return held.identity;
+    });
+    if (identity)
+        if (auto mine = api_e2e_me_get(*core.api, /* keep_session */ true);
+            mine && mine->identity && mine->identity->generation > identity->keys.published.generation)
+            go_without_keys(stay, "restore", replaces_own_keys(*core.store, *mine->identity));
+    return !loaded_e2e_identity(core);
+}
+
+void forget_e2e_on_sign_out(Core& core, SignOut who)
 {
     core.e2e->held.with([&](HeldKeys& held) {
         held = {.sign_outs = held.sign_outs + 1, .keyring_entry_left_over = true};
-        (void)core.store->kv_delete_prefix("e2e.");
+        if (who == SignOut::ByPerson)
+            (void)core.store->kv_delete_prefix("e2e.");
+        for (const auto& row : core.store->kv_prefix("e2e."))
+            if (!outlasts_session(row.first))
+                (void)core.store->kv_delete(row.first);
     });
     core.run([&core] { remove_left_over_identity_secret(core); });
 }

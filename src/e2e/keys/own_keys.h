@@ -7,6 +7,8 @@ namespace pexlo {
 
 E2eStatus e2e_status_snapshot(Core& core);
 Result<RecoveryKey> recovery_key_view(Core& core);
+// For texts that a page keeps on this PC. It is there without the service too, and gone after a sign-out.
+Result<Secret> key_for_kept_texts(Core& core);
 
 void confirm_recovery_saved(Core& core);
 void mark_phone_offered(Core& core);
@@ -15,9 +17,14 @@ void finish_recovery_offer_phone(const Stay& stay); // a second device has the k
 // New keys in place of the published ones.
 Result<E2eStatus> reset_e2e_keys(Core& core);
 Result<E2eStatus> restore_e2e_keys(Core& core, const Secret& recovery_text);
-// Keeps what another device handed over, if it is this account's published identity.
-Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity);
+// Keeps what another device handed over, if it is this account's published identity. Where this PC had other
+// keys of the account, the device must have scanned its code: somebody who knows the password can publish
+// keys and answer in the name of the user's phone, but not do that.
+Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity, bool scanned);
+// For when a friend's message is for other keys of this account: looks, at most once a minute, whether newer
+// ones are published. This PC then goes without keys until it gets those, and the answer is true.
+bool gives_way_to_newer_keys(const Stay& stay);
 
-void forget_e2e_on_sign_out(Core& core);
+void forget_e2e_on_sign_out(Core& core, SignOut who);
 
 }

@@ -35,6 +35,16 @@ std::optional<UserId> load_peer_user_id(Store& store, std::string_view username)
     return user_id && user_id->size() == user_id_size ? user_id : std::nullopt;
 }
 
+// What the user has accepted by comparing the safety number, whatever the service says.
+std::optional<PeerKeys> verified_keys(Store& store, const std::string& username)
+{
+    auto user_id = load_peer_user_id(store, username);
+    auto pin = user_id ? load_peer_pin(store, *user_id) : std::nullopt;
+    if (!pin || !pin->verified)
+        return std::nullopt;
+    return PeerKeys{.username = username, .pin = *std::move(pin), .user_id = *user_id, .pin_owner = *user_id};
+}
+
 Result<> save_peer(Store& store, const PeerKeys& peer, const PeerPin& pin)
 {
     TRY(store.kv_set(pin_row(peer.user_id), to_json(pin)));
@@ -102,7 +112,8 @@ std::vector<std::string> take_cached(const Stay& stay, const std::vector<std::st
 
 struct LookedUp {
     KeysByName found;
-    bool answered = true; // else somebody who is missing may well have keys
+    bool remembered = false; // some of them
+    bool answered = true;    // else somebody who is missing may well have keys
 };
 
 LookedUp look_up(const Stay& stay, const std::vector<std::string>& usernames, KeyLookup lookup)
@@ -110,6 +121,7 @@ LookedUp look_up(const Stay& stay, const std::vector<std::string>& usernames, Ke
     LookedUp result;
     auto missing =
         take_cached(stay, usernames, lookup == KeyLookup::Recent ? recent : Milliseconds(0), result.found);
+    result.remembered = !result.found.empty();
     if (!missing.empty() && !ask_for_keys(stay, missing, result.found)) {
         result.answered = false;
         take_cached(stay, missing, Milliseconds::max(), result.found);
@@ -119,10 +131,10 @@ LookedUp look_up(const Stay& stay, const std::vector<std::string>& usernames, Ke
 
 Result<PeerKeys> fresh_keys_of(const Stay& stay, std::string_view username, std::string_view when_without)
 {
-    auto [found, answered] = look_up(stay, {std::string(username)}, KeyLookup::Fresh);
-    if (found.empty())
-        return answered ? said(when_without) : offline();
-    return std::move(found.begin()->second);
+    auto result = look_up(stay, {std::string(username)}, KeyLookup::Fresh);
+    if (result.found.empty())
+        return result.answered ? said(when_without) : offline();
+    return std::move(result.found.begin()->second);
 }
 
 }
@@ -132,26 +144,44 @@ KeysByName fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usern
     return look_up(Stay(core), usernames, lookup).found;
 }
 
-std::optional<PeerKeys> fetch_peer_keys(Core& core, std::string_view username, KeyLookup lookup)
+std::optional<PeerKeys> fetch_peer_keys(Core& core, std::string_view username)
 {
-    auto found = fetch_user_e2e_keys(core, {std::string(username)}, lookup);
+    auto found = fetch_user_e2e_keys(core, {std::string(username)}, KeyLookup::Recent);
     if (found.empty())
         return std::nullopt;
     return std::move(found.begin()->second);
 }
 
-std::optional<PeerKeys> fetch_signer_keys(Core& core, std::string_view username, KeyLookup lookup)
+Signers::Signers(Core& core, std::vector<std::string> usernames)
+    : core_(core), usernames_(std::move(usernames))
 {
-    if (auto peer = fetch_peer_keys(core, username, lookup))
-        return peer;
-    auto user_id = load_peer_user_id(*core.store, username);
-    auto pin = user_id ? load_peer_pin(*core.store, *user_id) : std::nullopt;
-    if (!pin || !pin->verified)
-        return std::nullopt;
-    return PeerKeys{.username = std::string(username),
-                    .pin = *std::move(pin),
-                    .user_id = *user_id,
-                    .pin_owner = *user_id};
+    fetch(KeyLookup::Recent);
+}
+
+void Signers::fetch(KeyLookup lookup)
+{
+    auto result = look_up(Stay(core_), usernames_, lookup);
+    keys_ = std::move(result.found);
+    newest_ = !result.remembered;
+    for (const auto& username : usernames_)
+        if (!of(username))
+            if (auto accepted = verified_keys(*core_.store, username))
+                keys_.emplace(to_lower(username), *std::move(accepted));
+}
+
+const PeerKeys* Signers::of(std::string_view username) const
+{
+    auto found = keys_.find(to_lower(username));
+    return found == keys_.end() ? nullptr : &found->second;
+}
+
+bool Signers::renewed(std::string_view username)
+{
+    if (newest_)
+        return false;
+    auto before = of(username) ? std::optional(of(username)->published) : std::nullopt;
+    fetch(KeyLookup::Fresh);
+    return of(username) && of(username)->published != before;
 }
 
 Result<PeerKeys> require_friend_keys(Core& core, std::string_view username)
@@ -171,17 +201,18 @@ PeerSafety peer_e2e_status(Core& core, std::string_view username)
 {
     Stay stay(core);
     auto identity = loaded_e2e_identity(core);
-    auto peer = fetch_peer_keys(core, username, KeyLookup::Fresh);
-    if (!identity || !peer)
+    auto found = look_up(stay, {std::string(username)}, KeyLookup::Fresh).found;
+    if (!identity || found.empty())
         return {identity ? "nokeys" : "unavailable"};
+    const auto& peer = found.begin()->second;
 
     VerifiedIdentity own{identity->user_id, identity->keys.published},
-        published{peer->user_id, peer->published};
-    auto pinned = decode_key_pair(*peer);
-    auto accepted = safety_number(own, pinned ? VerifiedIdentity{peer->pin_owner, *pinned} : published);
-    if (!peer->changed)
-        return {"ok", peer->pin.verified, accepted};
-    (void)stay.keep([&](HeldKeys& held) { held.shown[to_lower(username)] = peer->published; });
+        published{peer.user_id, peer.published};
+    auto pinned = decode_key_pair(peer);
+    auto accepted = safety_number(own, pinned ? VerifiedIdentity{peer.pin_owner, *pinned} : published);
+    if (!peer.changed)
+        return {"ok", peer.pin.verified, accepted};
+    (void)stay.keep([&](HeldKeys& held) { held.shown[to_lower(username)] = peer.published; });
     return {"changed", false, accepted, safety_number(own, published)};
 }
 
@@ -213,15 +244,15 @@ Result<> trust_peer(Core& core, std::string_view username, Trust trust)
     return saved;
 }
 
-std::optional<ExpectedAuthor> expected_author(const OwnIdentity& own, const KeysByName& fetched,
+std::optional<ExpectedAuthor> expected_author(const OwnIdentity& own, const Signers& signers,
                                               std::string_view username)
 {
     if (equal_ignoring_ascii_case(username, own.username))
         return ExpectedAuthor{own.user_id, {own.keys.published.sign}};
-    auto peer = fetched.find(to_lower(username));
-    if (peer == fetched.end())
+    auto* author = signers.of(username);
+    if (!author)
         return std::nullopt;
-    return ExpectedAuthor{peer->second.user_id, collect_record_keys(peer->second)};
+    return ExpectedAuthor{author->user_id, collect_record_keys(*author)};
 }
 
 }

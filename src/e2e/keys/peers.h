@@ -6,6 +6,12 @@
 
 namespace pexlo {
 
+using KeysByName = std::map<std::string, PeerKeys>; // by user name in lower case
+
+// One request for all. Whoever has no usable keys is missing; without the service, what was known last
+// counts.
+KeysByName fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usernames, KeyLookup lookup);
+
 PeerSafety peer_e2e_status(Core& core, std::string_view username);
 
 enum class Trust {
@@ -15,8 +21,8 @@ enum class Trust {
 };
 Result<> trust_peer(Core& core, std::string_view username, Trust trust);
 
-// Whose signature to expect on what that person wrote; none when their keys are not among `fetched`.
-std::optional<ExpectedAuthor> expected_author(const OwnIdentity& own, const KeysByName& fetched,
+// Whose signature to expect on what that person wrote; none when their keys cannot be had.
+std::optional<ExpectedAuthor> expected_author(const OwnIdentity& own, const Signers& signers,
                                               std::string_view username);
 
 }

@@ -4,6 +4,7 @@ import { watch } from "vue";
 import { invoke, listen } from "@/bridge";
 import { pictureRound } from "@/text/pictures";
 import { forgetNotifications, readUnreadCount } from "./bell";
+import { sealOldConversations } from "./conversations";
 import { askAboutPhone, forgetKeys, readKeys, takeWaitingPhone } from "./keys";
 import { forgetShelf, library, readLocal, readShelf, readShop } from "./library";
 import { readModules } from "./modules";
@@ -59,6 +60,7 @@ async function signedIn() {
     const asked = takeOpenRequest().then(takeChannel).then(takeInvite);
     void readKeys();
     void takeWaitingPhone();
+    void sealOldConversations();
     await Promise.all([readLocal(), readFriends(), readChats(), readModules()]);
     void readShelf();
     void readShop();

@@ -3,10 +3,16 @@ import { effectScope } from "vue";
 import type { ChatMessage } from "@/bridge";
 import { fakeNative } from "../../../tests/native";
 
-const native = fakeNative({});
+// What leaves the page to be kept comes back only with the account's keys.
+let hasKeys = true;
+const native = fakeNative({
+    e2e_seal_kept: ({ text }: { text: string }) => (hasKeys ? btoa(text) : Promise.reject("said:No keys.")),
+    e2e_open_kept: ({ sealed }: { sealed: string }) => (hasKeys ? atob(sealed) : null),
+});
 const { callText, daysOf } = await import("./rows");
 const { useConversation } = await import("./useConversation");
-const { forgetConversations, keepConversation, keepingRound, keptConversation } = await import("@/store/conversations");
+const { forgetConversations, keepConversation, keepingRound, keptConversation, sealOldConversations } =
+    await import("@/store/conversations");
 
 const message = (seq: number, body: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
     id: `m${seq}`,
@@ -143,27 +149,44 @@ describe("a conversation", () => {
         held("message_send");
         void chat.send(draft("on its way"));
         await settle(1000);
-        const { items, more } = keptConversation("sam")!;
+        const { items, more } = (await keptConversation("sam"))!;
         expect([items.length, items.at(-1)!.id, more]).toEqual([60, "m70", true]);
 
         native.emit("messages:new", [message(71, "last words")]);
         forgetConversations();
         await settle(1000);
-        expect(keptConversation("sam")).toBeNull();
+        expect(await keptConversation("sam")).toBeNull();
 
         native.answers.friends_activity = native.answers.messages_with = () => Promise.reject("unpaired");
         native.emit("app:changed");
         await settle(1000);
-        expect([chat.ids(), keptConversation("sam")]).toEqual([[], null]);
+        expect([chat.ids(), await keptConversation("sam")]).toEqual([[], null]);
     });
 
-    it("keeps the forty newest, and none in the emoji lists' place", () => {
+    it("stands at once also without the service, and in the storage only sealed", async () => {
+        localStorage.setItem("pexlo.chat.sam", JSON.stringify({ at: 1, ...conversation(message(1, "from before")) }));
+        await sealOldConversations();
+        native.answers.messages_with = () => Promise.reject("offline");
+        const texts = async () => {
+            const chat = scope.run(() => useConversation("sam", { looks: () => looks, came() {} }))!;
+            await settle();
+            return chat.rows.value.map(({ body }) => body);
+        };
+        expect(await texts()).toEqual(["from before"]);
+        expect(localStorage.getItem("pexlo.chat.sam")).not.toContain("from before");
+        hasKeys = false;
+        expect(await texts()).toEqual([]);
+        hasKeys = true;
+    });
+
+    it("keeps the forty newest, and none in the emoji lists' place", async () => {
         localStorage.setItem("pexlo.chat.recent", '["😀"]');
         for (const name of ["recent", ...Array.from({ length: 41 }, (_, i) => `user${i}`)]) {
-            keepConversation(name, conversation(), keepingRound());
+            await keepConversation(name, conversation(), keepingRound());
             vi.advanceTimersByTime(1);
         }
-        expect(["recent", "user0", "user1"].map((name) => !!keptConversation(name))).toEqual([false, false, true]);
+        const kept = await Promise.all(["recent", "user0", "user1"].map(keptConversation));
+        expect(kept.map(Boolean)).toEqual([false, false, true]);
         expect(localStorage.getItem("pexlo.chat.recent")).toBe('["😀"]');
     });
 });

@@ -23,11 +23,10 @@ export interface Reader {
 }
 
 export function useConversation(username: string, reader: Reader) {
-    const kept = keptConversation(username);
-    const person = shallowRef<ChatPerson | null>(kept?.with ?? null);
-    const rows = shallowRef<Row[]>(kept?.items ?? []);
-    const canMessage = ref(kept?.canMessage ?? false);
-    const more = ref(kept?.more ?? false);
+    const person = shallowRef<ChatPerson | null>(null);
+    const rows = shallowRef<Row[]>([]);
+    const canMessage = ref(false);
+    const more = ref(false);
     const loading = ref(false);
     const problem = ref<string | null>(null);
     const typing = ref(false);
@@ -38,6 +37,16 @@ export function useConversation(username: string, reader: Reader) {
     let unread = false;
     let typingTold = -Infinity;
     const timers = { read: 0, typing: 0, keep: 0 };
+
+    async function showKept() {
+        const roundBefore = round;
+        const kept = await keptConversation(username);
+        if (!kept || person.value || roundBefore !== keepingRound()) return;
+        person.value = kept.with;
+        canMessage.value = kept.canMessage;
+        more.value = kept.more;
+        rows.value = merged(kept.items, rows.value);
+    }
 
     /** Takes the service's word for everything that it tells. */
     async function load({ keepEarlier = false } = {}) {
@@ -172,7 +181,7 @@ export function useConversation(username: string, reader: Reader) {
         timers.keep = 0;
         if (!person.value || loading.value) return;
         const conversation = { with: person.value, items: rows.value, more: more.value, canMessage: canMessage.value };
-        keepConversation(username, conversation, round);
+        void keepConversation(username, conversation, round);
     }
 
     watch([rows, canMessage, more, loading], () => {
@@ -199,6 +208,7 @@ export function useConversation(username: string, reader: Reader) {
         clearTimeout(timers.typing);
     });
 
+    void showKept();
     void load();
     return {
         person,

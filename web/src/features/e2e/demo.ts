@@ -7,11 +7,12 @@ const KEY_ROWS =
     "1fd057f 1051541 1756c5d 175e85d 174135d 1050641 1fd557f e200 19c1c2f 140b769 1461035 1c1664d 75c48 1a12b3a 4e3742 3a698d 1b4d7f7 12f19 1fcef58 1054117 17575f7 174bb47 1748dda 10596cf 1fd751d";
 const RECOVERY_KEY = "4F7K-Q2QD-MX3C-7HJR-W3TN-5VBL-Z6YE-AU2P";
 
-/** "&keys=": restore (they are on other devices), offer (on this PC alone), asked (a phone wants them). */
+/** "&keys=": restore (they are on other devices), replaced (by ones that this PC does not know), offer (on this PC alone), asked (a phone wants them). */
 const asked = addressKey("keys");
 
 const status: E2eStatus = {
-    state: asked === "restore" ? "restore" : "ready",
+    state: asked === "restore" || asked === "replaced" ? "restore" : "ready",
+    replaced: asked === "replaced",
     recoveryPending: asked === "offer" || demoState !== "full",
     offerPhone: asked === "offer",
     generation: 1,
@@ -42,6 +43,9 @@ export const answers: DemoAnswers = {
         if (key !== RECOVERY_KEY) throw "said:That recovery key does not open this account's keys.";
         return change({ state: "ready" });
     },
+
+    e2e_seal_kept: ({ text }) => text,
+    e2e_open_kept: ({ sealed }) => sealed,
 
     link_state: () => flow,
     link_unlock_ask: () => begin("unlock", {}),

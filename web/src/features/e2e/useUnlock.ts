@@ -1,12 +1,14 @@
 // The ways by which the account's keys come to this PC: from the phone, by recovery key, or as new ones.
 
-import { ref, watch } from "vue";
+import { computed, ref, watch } from "vue";
 import { invoke } from "@/bridge";
 import { errorText, keys, readKeys, tell } from "@/store";
 import { useLinkFlow } from "./useLinkFlow";
 
 export function useUnlock(onDone: () => void) {
-    const scanning = ref(false);
+    // Somebody who knows the password can make new keys and answer for the phone: a PC that had other ones asks nobody.
+    const replaced = computed(() => !!keys.status?.replaced);
+    const scanning = ref(replaced.value);
     const link = useLinkFlow(() => invoke(scanning.value ? "link_unlock_start" : "link_unlock_ask"));
     const recoveryKey = ref("");
     const busy = ref<"restoring" | "renewing" | null>(null);
@@ -42,6 +44,7 @@ export function useUnlock(onDone: () => void) {
 
     const startAgain = () => attempt("renewing", () => invoke("e2e_reset"));
 
+    watch(replaced, (now) => now && (scanning.value = true));
     watch(scanning, link.open, { immediate: true });
     // The news of the keys takes the panel away, and may come before the flow's last step.
     watch(
@@ -50,5 +53,5 @@ export function useUnlock(onDone: () => void) {
         { flush: "sync" },
     );
 
-    return { link, scanning, recoveryKey, busy, problem, restore, startAgain };
+    return { link, replaced, scanning, recoveryKey, busy, problem, restore, startAgain };
 }
