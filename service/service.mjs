@@ -70,11 +70,11 @@ const routes = new Routes(
  * Its `peer` is the other side of every conversation: see README.md. When it is `lively`, the people who live in it
  * play, answer and decline calls by themselves; tests have them under control.
  */
-export async function startService({ port = 0, data = null, fresh = false, lively = false } = {}) {
+export async function startService({ address = "127.0.0.1", port = 0, data = null, fresh = false, lively = false } = {}) {
     const folder = data && resolve(data);
     const world = new World(folder, { fresh });
     const keys = folder ?? mkdtempSync(join(tmpdir(), "pexlo-service-"));
-    const { key, cert, ca } = certificatesIn(keys);
+    const { key, cert, ca } = certificatesIn(keys, address);
     world.signingKeys = signingKeysIn(keys);
     const peer = new Peer(world);
     // Files are sent whole, and what waits to be sent counts as the connection's memory, in megabytes.
@@ -90,9 +90,9 @@ export async function startService({ port = 0, data = null, fresh = false, livel
         connections.add(connection);
         connection.on("close", () => connections.delete(connection));
     });
-    server.listen(port, "127.0.0.1");
+    server.listen(port, address);
     await once(server, "listening");
-    world.origin = `https://localhost:${server.address().port}`;
+    world.origin = `https://${address === "127.0.0.1" ? "localhost" : address}:${server.address().port}`;
 
     const rest = lively ? liven(world) : () => {};
 

@@ -15,6 +15,7 @@
 #include "base/log.h"
 #include "base/memory.h"
 #include "base/text.h"
+#include "connection/account.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
 #include "core/dispatch.h"
@@ -157,7 +158,7 @@ Result<> Program::begin(Shell& shell)
         core_->windows->show_main();
     else
         core_->run([&core = *core_] {
-            if (!core.connection->await_account() && !core.clock->stopping())
+            if (!core.connection->account->await_signed_in() && !core.clock->stopping())
                 core.windows->show_main();
         });
 

@@ -1,4 +1,5 @@
-// A desk with a session bus and nothing on it: no sound server, keyring, accessibility bus or tray.
+// A desk with a session bus and nothing on it: no sound server, keyring, accessibility bus or tray. Its window manager
+// guards the keyboard.
 
 import assert from "node:assert/strict";
 import { join } from "node:path";
@@ -6,12 +7,12 @@ import { after, before, test } from "node:test";
 
 import { startService } from "../service/service.mjs";
 import { startChatter } from "./chatters.mjs";
-import { openDesk, until } from "./driver.mjs";
+import { openDesk, start, until } from "./driver.mjs";
 
 let desk, service, pexlo;
 
 before(async () => {
-    [desk, service] = await Promise.all([openDesk({ bus: true }), startService()]);
+    [desk, service] = await Promise.all([openDesk({ bus: true, windowManager: "metacity" }), startService()]);
     pexlo = await startChatter(service, "mira", { desk, pc: desk.folder });
 });
 after(async () => {
@@ -33,6 +34,31 @@ test("each feature says in its settings what it lacks", async () => {
         await main.see(words);
         await picture(main, `lacks-${page}`);
     }
+});
+
+test("a window that the person asks for comes in front of the program they typed in", async () => {
+    const { main } = pexlo;
+    desk.spawn("xeyes", ["-geometry", "1400x900"]);
+    const [other] = (await desk.run("xdotool", ["search", "--sync", "--onlyvisible", "--class", "XEyes"])).split("\n");
+    const openChat = () => main.invoke("chat_open", { username: "kora" });
+    for (const [ask, name] of [
+        [() => pexlo.again(), /^Pexlo$/],
+        [openChat, /^Kora/],
+        [openChat, /^Kora/], // it is there already
+    ]) {
+        await desk.run("xdotool", ["windowactivate", "--sync", other]);
+        // As a program notes it when a key reaches it, in the display's time.
+        const now = (process.hrtime.bigint() / 1_000_000n) & 0xffffffffn;
+        await desk.run("xprop", ["-id", other, "-f", "_NET_WM_USER_TIME", "32c", "-set", "_NET_WM_USER_TIME", `${now}`]);
+        await ask();
+        const inFront = () => desk.run("xdotool", ["getactivewindow", "getwindowname"]).catch(() => "");
+        await until(async () => name.test((await inFront()).trim()), `a window named ${name} in front`);
+    }
+    await (await pexlo.window("chat-kora")).invoke("window_control", { action: "close" }).catch(() => {});
+});
+
+test("without a display the program says so", async () => {
+    await assert.rejects(start({ env: { DISPLAY: ":none" } }), /ended at its start with 1:\nPexlo finds no display: [^\n]+\n$/);
 });
 
 test("a closed window tells how to get it back, and that way works", async () => {

@@ -194,9 +194,15 @@ test("a page with voice in it goes on behind its closed window", async () => {
     const seen = main.next("module:seen");
     await main.invoke("window_control", { action: "close" });
     assert.equal(await seen, false);
-    assert.equal(await state(), "visible");
+    await until(async () => (await state()) === "hidden", "the end of its drawing");
+    // The engine would let the timers of such a page tick once a second.
+    const ticking = await main.evaluate(async () => {
+        const begun = performance.now();
+        for (let tick = 0; tick < 40; tick++) await new Promise((next) => setTimeout(next, 10));
+        return performance.now() - begun;
+    });
+    assert.ok(ticking < 20_000, `40 ticks took ${ticking} ms`);
     await main.invoke("window_keep_alive", { on: false });
-    await until(async () => (await state()) === "hidden", "the page to rest");
     await pexlo.again();
     await until(async () => (await state()) === "visible", "the page to wake");
 });

@@ -8,10 +8,10 @@ import * as der from "./der.mjs";
 const day = 24 * 60 * 60 * 1000;
 
 /**
- * Gives the key and certificate that the server answers with, and the file that clients trust.
+ * Gives the key and certificate that the server answers with at an IPv4 address, and the file that clients trust.
  * The authority stays the same for as long as its folder does, so that it has to be trusted only once.
  */
-export function certificatesIn(folder) {
+export function certificatesIn(folder, address) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     const caFile = join(folder, "ca.pem");
     const caKeyFile = join(folder, "ca-key.pem");
@@ -22,7 +22,7 @@ export function certificatesIn(folder) {
     }
     const authority = { key: readFileSync(caKeyFile, "utf8"), certificate: readFileSync(caFile, "utf8") };
     // The server's own certificate is made anew at each start: nobody has to remember it.
-    return { ...makeServerCertificate(authority), ca: caFile };
+    return { ...makeServerCertificate(authority, address), ca: caFile };
 }
 
 const lastsFor = (time, file) =>
@@ -48,10 +48,10 @@ function makeAuthority() {
     return { key: privateKey.export({ type: "pkcs8", format: "pem" }), certificate };
 }
 
-function makeServerCertificate(authority) {
+function makeServerCertificate(authority, address) {
     const { privateKey, publicKey } = generateKeyPairSync("ec", { namedCurve: "P-256" });
     const issuer = new X509Certificate(authority.certificate);
-    const names = der.sequence(der.implicit(2, Buffer.from("localhost")), der.implicit(7, Buffer.from([127, 0, 0, 1])));
+    const names = der.sequence(der.implicit(2, Buffer.from("localhost")), der.implicit(7, Buffer.from(address.split("."))));
     const cert = makeCertificate(
         {
             issuer: issuer.subject.replace(/^CN=/, ""),

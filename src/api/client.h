@@ -53,7 +53,7 @@ struct Request {
     NamedTexts headers;
     RequestBody body;
     Milliseconds time_out = Seconds(20);
-    std::size_t most_bytes = std::numeric_limits<std::size_t>::max(); // a longer answer is rejected(413)
+    std::size_t most_bytes = usual_most_bytes; // a longer answer is rejected(413)
     bool with_token = true;         // without a session nothing is sent then, and the result is unpaired()
     bool keep_session = false;      // 401 and 403 are rejected(403) and sign nobody out
     bool ends_session = false;      // its success may sign this PC out, also before the answer comes

@@ -8,6 +8,8 @@
 #include <thread>
 
 #include <curl/curl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 
 #include "base/guarded.h"
 #include "base/secret.h"
@@ -17,7 +19,8 @@ namespace pexlo {
 
 namespace {
 
-constexpr Milliseconds longest_idle = Seconds(30); // of an open connection
+constexpr Milliseconds longest_idle = Seconds(30);    // of an open connection
+constexpr Milliseconds longest_unheard = Seconds(10); // of the other side, while something waits for it
 constexpr std::size_t progress_step = 64 * 1024;
 constexpr std::size_t most_unread =
     4 * 1024 * 1024; // of a body that is handed on: a slow disk slows the line
@@ -45,7 +48,12 @@ public:
         set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request.connect_time_out.count()));
         set(CURLOPT_TIMEOUT_MS, static_cast<long>(request.time_out.count()));
         set(CURLOPT_MAXAGE_CONN, static_cast<long>(longest_idle / Seconds(1)));
+        // After a change of networks nothing answers any more. All requests may share that connection, so it
+        // has to end, and not only the request whose time is up.
+        set(CURLOPT_SOCKOPTFUNCTION, end_when_unanswered);
         set(CURLOPT_TCP_KEEPALIVE, 1L);
+        set(CURLOPT_TCP_KEEPIDLE, static_cast<long>(longest_unheard / Seconds(1)));
+        set(CURLOPT_TCP_KEEPINTVL, static_cast<long>(longest_unheard / Seconds(2)));
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_QUICK_EXIT, 1L); // Or a name lookup that hangs would hold up every other request.
         set(CURLOPT_BUFFERSIZE, 128 * 1024L);
@@ -136,6 +144,13 @@ private:
                 add_header("Content-Type:"); // Or it would be a form.
         }
         set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    }
+
+    static int end_when_unanswered(void*, curl_socket_t socket, curlsocktype)
+    {
+        auto time = static_cast<unsigned>(longest_unheard.count());
+        setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &time, sizeof time);
+        return CURL_SOCKOPT_OK;
     }
 
     // Asked a second time when a kept connection died under the request. The other side may have carried it

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <functional>
-#include <limits>
 #include <memory>
 #include <optional>
 #include <stop_token>
@@ -17,14 +16,16 @@ namespace pexlo {
 
 using NamedTexts = std::vector<std::pair<std::string, std::string>>;
 
+constexpr std::size_t usual_most_bytes = 64 * 1024 * 1024; // of an answer that is kept in memory
+
 struct HttpRequest {
     std::string method = "GET";
     std::string url; // https, or it is not sent
     NamedTexts headers;
     std::string body;
     Milliseconds connect_time_out = Seconds(10);
-    Milliseconds time_out = Seconds(20);                              // until the whole answer is there
-    std::size_t most_bytes = std::numeric_limits<std::size_t>::max(); // a longer answer is not read on
+    Milliseconds time_out = Seconds(20);       // until the whole answer is there
+    std::size_t most_bytes = usual_most_bytes; // a longer answer is not read on
     // Called on the asking thread while the answer arrives, with the bytes that came and those announced (0
     // when unknown). False ends the request.
     std::function<bool(std::size_t received, std::size_t announced)> on_progress;

@@ -6,6 +6,7 @@
 #include "api/client.h"
 #include "base/text.h"
 #include "connection/connection.h"
+#include "connection/pairing.h"
 #include "core/app_state.h"
 #include "platform/accessibility.h"
 #include "platform/opener.h"
@@ -77,7 +78,7 @@ Result<> open_on_pexlo(Core& core, std::string path)
 
 Result<> open_pairing_page(Core& core)
 {
-    auto code = core.connection->pairing_code();
+    auto code = core.connection->pairing->code();
     if (!code)
         return word("No code is showing.");
     if (code->empty() || !std::ranges::all_of(*code, is_ascii_alphanumeric))

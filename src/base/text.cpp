@@ -51,7 +51,22 @@ std::string encode_base64(std::string_view bytes, std::string_view digits, bool 
     return text;
 }
 
-std::optional<std::string> decode_base64(std::string_view text, std::string_view digits)
+// The value of each character; none is -1.
+using DigitValues = std::array<std::int8_t, 256>;
+
+constexpr DigitValues values_of(std::string_view digits)
+{
+    DigitValues values;
+    values.fill(-1);
+    for (std::size_t i = 0; i < digits.size(); ++i)
+        values[static_cast<unsigned char>(digits[i])] = static_cast<std::int8_t>(i);
+    return values;
+}
+
+constexpr DigitValues base64_values = values_of(base64_digits),
+                      base64url_values = values_of(base64url_digits);
+
+std::optional<std::string> decode_base64(std::string_view text, const DigitValues& values)
 {
     if (text.size() % 4 == 1)
         return std::nullopt;
@@ -60,8 +75,8 @@ std::optional<std::string> decode_base64(std::string_view text, std::string_view
     std::uint32_t group = 0;
     int bits = 0;
     for (char digit : text) {
-        auto value = digits.find(digit);
-        if (value == digits.npos || digit == '\0')
+        auto value = values[static_cast<unsigned char>(digit)];
+        if (value < 0)
             return std::nullopt;
         group = group << 6 | static_cast<std::uint32_t>(value);
         bits += 6;
@@ -152,12 +167,12 @@ std::optional<std::string> base64_decode(std::string_view text)
         return std::nullopt;
     for (int padding = 0; padding < 2 && text.ends_with('='); ++padding)
         text.remove_suffix(1);
-    return decode_base64(text, base64_digits);
+    return decode_base64(text, base64_values);
 }
 
 std::optional<std::string> base64url_decode(std::string_view text)
 {
-    return decode_base64(text, base64url_digits);
+    return decode_base64(text, base64url_values);
 }
 
 std::string keep_alphanumeric(std::string_view text)

@@ -4,6 +4,7 @@
 
 #include "api/messages.h"
 #include "connection/connection.h"
+#include "connection/people.h"
 #include "windows/toasts.h"
 #include "windows/windows.h"
 
@@ -59,7 +60,7 @@ Result<> Calls::open(const std::string& username, const std::string& mode)
         state_.lock()->wanted = {username, mode, core_.clock->uptime()};
         emit_to_window(username, "call:wanted", to_json(mode));
     }
-    auto person = core_.connection->cached_person(username);
+    auto person = core_.connection->people->known(username);
     return core_.windows->open_call(username, person ? person->displayName : username, mode);
 }
 
@@ -267,7 +268,7 @@ void Calls::ring(const CallSignal& invitation)
 void Calls::watch_ringing(CallToast call)
 {
     auto end = core_.clock->uptime() + ring_time;
-    auto caller = core_.connection->resolve_person(call.username);
+    auto caller = core_.connection->people->resolve(call.username);
     call.displayName = caller.displayName;
     call.avatarUrl = caller.avatarUrl;
     if (!state_.with([&](State& state) {

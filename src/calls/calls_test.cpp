@@ -1,4 +1,5 @@
 #include "calls/calls_fixture.h"
+#include "connection/people.h"
 
 #include "base/text.h"
 
@@ -12,7 +13,7 @@ class RingingTest : public CallsTest {
 protected:
     void signal(std::string from, std::string call, std::string kind)
     {
-        core->connection->cache_person({from, "Somebody"});
+        core->connection->people->remember({from, "Somebody"});
         core->connection->call_signal_came.emit({++last_id_, from, call, kind});
     }
     // The note is up once the ringing's time runs.

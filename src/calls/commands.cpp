@@ -4,6 +4,7 @@
 #include "base/argument.h"
 #include "calls/calls.h"
 #include "connection/connection.h"
+#include "connection/people.h"
 #include "e2e/e2e.h"
 #include "windows/windows.h"
 
@@ -100,7 +101,7 @@ bool call_is_active(Core& core, std::string username)
 Result<ChatPerson> call_person(Core& core, std::string username)
 {
     TRY(validate_username(username));
-    return core.connection->resolve_person(username);
+    return core.connection->people->resolve(username);
 }
 
 std::optional<CallToast> call_toast_payload(Core& core)

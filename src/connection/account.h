@@ -18,7 +18,7 @@ public:
     // Returns soon, also when the system first asks the person for the password of its keyring: then the page
     // hears of the account once it is known.
     void await_briefly();
-    bool await_signed_in(); // waits until the keyring has answered
+    bool await_signed_in(); // waits until the keyring has answered, perhaps with the person's help
 
     // From now on this PC belongs to the token's account. Where a history is left, the token is not used
     // until the service has said whose it is, which may take long; another account's history goes first.

@@ -61,61 +61,6 @@ Connection::Connection(Core& core)
     core.signed_out.listen([this] { embedded_chat.set(std::nullopt); });
 }
 
-bool Connection::await_account()
-{
-    return account->await_signed_in();
-}
-
-std::optional<std::string> Connection::pairing_code() const
-{
-    return pairing->code();
-}
-
-void Connection::set_sdk_presence(std::optional<SdkPresence> sdk)
-{
-    presence->set_sdk(std::move(sdk));
-}
-
-void Connection::set_community_activity(std::optional<std::string> kind)
-{
-    presence->set_activity(std::move(kind));
-}
-
-Result<> Connection::read_profile()
-{
-    return account->read_profile();
-}
-
-void Connection::forget_friends()
-{
-    friends->forget();
-}
-
-std::optional<ChatPerson> Connection::cached_person(std::string_view username) const
-{
-    return people->known(username);
-}
-
-void Connection::cache_person(const ChatPerson& person)
-{
-    people->remember(person);
-}
-
-ChatPerson Connection::resolve_person(const std::string& username)
-{
-    return people->resolve(username);
-}
-
-void Connection::store_chat_summaries(const std::vector<ChatSummary>& chats)
-{
-    people->take_inbox(chats);
-}
-
-void Connection::forget_message_request(const std::string& username)
-{
-    people->forget_request(username);
-}
-
 void make_connection(Core& core)
 {
     core.connection = std::make_shared<Connection>(core);

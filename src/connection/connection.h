@@ -15,7 +15,7 @@ namespace pexlo {
 struct FriendPlaying; // records/people.h
 struct FriendsActivity;
 
-// Parts of the connection, each with a header of its own that only connection/ includes.
+// Parts of the connection, each with a header of its own.
 class Account;
 class CommunityLine;
 class Discord;
@@ -60,26 +60,6 @@ public:
     // The person unlinks this PC: the last moment for a request, which is waited for. Without the service the
     // account stays after all.
     Signal<> signing_out;
-
-    // Whether the last run left an account. Waits for a keyring that first asks for its password.
-    bool await_account();
-    // The code that is being shown, while a pairing is open.
-    std::optional<std::string> pairing_code() const;
-    // What friends see beside the game. Both return at once.
-    void set_sdk_presence(std::optional<SdkPresence> presence);
-    void set_community_activity(std::optional<std::string> kind); // "VOICE", "SHARING"
-    // After a change at the service: of the account's name or picture, of whom the person follows.
-    Result<> read_profile();
-    void forget_friends();
-
-    // People by their user names, as far as this account has met them.
-    std::optional<ChatPerson> cached_person(std::string_view username) const;
-    void cache_person(const ChatPerson& person);
-    // Asks the service about somebody unknown. Never fails: the user name stands in for a name.
-    ChatPerson resolve_person(const std::string& username);
-    // Somebody who has only asked to write gets no note.
-    void store_chat_summaries(const std::vector<ChatSummary>& chats);
-    void forget_message_request(const std::string& username);
 
     // The chat that the main window shows: its messages get no note while the window is in front.
     Guarded<std::optional<std::string>> embedded_chat;

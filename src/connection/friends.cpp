@@ -3,6 +3,7 @@
 #include "api/messages.h"
 #include "base/time.h"
 #include "connection/connection.h"
+#include "connection/people.h"
 #include "connection/presence.h"
 #include "core/app_state.h"
 
@@ -76,7 +77,7 @@ Result<FriendsActivity> Friends::fetch(bool keep_session)
     auto activity = TRY(api_friends_activity(*core_.api, keep_session));
     last_.set(Answer{activity, core_.clock->uptime()});
     for (const auto& member : activity.members)
-        core_.connection->cache_person({member.username, member.displayName, member.avatarUrl});
+        core_.connection->people->remember({member.username, member.displayName, member.avatarUrl});
     return activity;
 }
 

@@ -2,6 +2,7 @@
 #include "connection/community_line.h"
 #include "connection/connection_fixture.h"
 #include "connection/message_line.h"
+#include "connection/people.h"
 #include "e2e/fake/fake_keys.h"
 #include "library/tracker_access.h"
 
@@ -164,9 +165,9 @@ TEST_F(MessagesTest, OnlyCheckedCallSignalsGoOn)
 TEST_F(MessagesTest, SigningOutForgetsThePeople)
 {
     core->connection->embedded_chat.set("kora");
-    EXPECT_EQ(core->connection->resolve_person("kora").displayName, "Kora");
+    EXPECT_EQ(core->connection->people->resolve("kora").displayName, "Kora");
     core->sign_out();
-    EXPECT_EQ(core->connection->resolve_person("kora").displayName, "kora");
+    EXPECT_EQ(core->connection->people->resolve("kora").displayName, "kora");
     EXPECT_EQ(core->connection->embedded_chat.copy(), std::nullopt);
 }
 

@@ -7,8 +7,10 @@
 #include "api/messages.h"
 #include "base/argument.h"
 #include "base/text.h"
+#include "connection/account.h"
 #include "connection/connection.h"
 #include "connection/message_notes.h"
+#include "connection/people.h"
 #include "core/app_state.h"
 #include "e2e/e2e.h"
 #include "library/library.h"
@@ -74,7 +76,7 @@ void MessageLine::begin()
 {
     phone_.accept_from_now();
     core_.run([this] {
-        if (core_.connection->await_account())
+        if (core_.connection->account->await_signed_in())
             tell_about_pc();
         while (core_.clock->wait(turn()))
             ;
@@ -117,7 +119,7 @@ Milliseconds MessageLine::fetch_inbox()
         return pause_.after(inbox.error());
     pause_.answered();
     cursors_ = {inbox->cursor, inbox->signalCursor};
-    core_.connection->store_chat_summaries(inbox->items);
+    core_.connection->people->take_inbox(inbox->items);
     setup_e2e_keys(core_);
     link_poll_announced(core_);
     purge_old_sealed_file_records(core_);

@@ -112,7 +112,7 @@ void note_direct_messages(Core& core, const std::vector<ChatMessage>& messages)
     core.windows->ask_for_attention_in_chat(last->with);
     if (!core.app->settings.copy().messageToasts)
         return;
-    auto person = core.connection->resolve_person(last->with);
+    auto person = core.connection->people->resolve(last->with);
     show(core, {person.username, person.displayName, person.avatarUrl, message_toast_text(*last)});
 }
 

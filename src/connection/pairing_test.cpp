@@ -50,7 +50,7 @@ TEST_F(PairingTest, APcShowsItsCodesUntilItIsApprovedAndThenKnowsItsAccount)
     auto shown = open("ABCD1234", "only this PC knows");
     ASSERT_TRUE(shown);
     EXPECT_EQ(shown->code, "ABCD1234");
-    EXPECT_EQ(core->connection->pairing_code(), "ABCD1234");
+    EXPECT_EQ(core->connection->pairing->code(), "ABCD1234");
     ASSERT_TRUE(shown->qr);
     EXPECT_GE(shown->qr->modules.size(), 45u);
     EXPECT_EQ(service->await("POST /pairing").body(),
@@ -75,7 +75,7 @@ TEST_F(PairingTest, APcShowsItsCodesUntilItIsApprovedAndThenKnowsItsAccount)
     next_question();
     EXPECT_EQ(authorization(service->await("GET /profile")), "Bearer the token");
     clock->await_sleepers(1); // the library waits for the launchers
-    EXPECT_EQ(core->connection->pairing_code(), std::nullopt);
+    EXPECT_EQ(core->connection->pairing->code(), std::nullopt);
     end();
     EXPECT_EQ(read_json(pc.secrets->secrets.lock()->at("device-token").reveal())["token"], "the token");
     EXPECT_TRUE(pc.autostart->on);
@@ -140,7 +140,7 @@ TEST_F(PairingTest, OnlyTheCodeThatIsShownIsAskedAbout)
         EXPECT_EQ(next_question(), "second");
 
     core->connection->pairing->cancel();
-    EXPECT_EQ(core->connection->pairing_code(), std::nullopt);
+    EXPECT_EQ(core->connection->pairing->code(), std::nullopt);
     ASSERT_TRUE(open("THIRD", "third"));
     clock->await_sleepers(1);
     service->answer("POST /pairing/collect", "", 404); // expired

@@ -13,8 +13,10 @@ class People {
 public:
     explicit People(Core& core);
 
+    // As far as this account has met them.
     std::optional<ChatPerson> known(std::string_view username);
     void remember(const ChatPerson& person);
+    // Asks the service about somebody unknown. Never fails: the user name stands in for a name.
     ChatPerson resolve(const std::string& username);
 
     // The inbox's people, and who of them has only asked to write.

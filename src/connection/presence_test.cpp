@@ -62,9 +62,9 @@ TEST_F(PresenceTest, FriendsSeeWhatThePersonShowsThem)
     EXPECT_EQ(told(), foo);
 
     // What a game says of itself belongs to it alone.
-    core->connection->set_sdk_presence(sdk(false));
+    core->connection->presence->set_sdk(sdk(false));
     EXPECT_EQ(told(), foo);
-    core->connection->set_sdk_presence(sdk(true));
+    core->connection->presence->set_sdk(sdk(true));
     foo["sdk"] = sdk_told;
     EXPECT_EQ(told(), foo);
 
@@ -89,7 +89,7 @@ TEST_F(PresenceTest, AGamesManyMessagesBecomeOne)
     for (int level = 1; level <= 5; ++level) {
         auto presence = sdk(false);
         presence.line = "Level " + std::to_string(level);
-        core->connection->set_sdk_presence(presence);
+        core->connection->presence->set_sdk(presence);
     }
     pass(Seconds(3));
     EXPECT_EQ(service->await("POST /presence").body()["sdk"]["line"], "Level 5");
@@ -150,7 +150,7 @@ TEST_F(PresenceTest, RefusedPresenceSignsNobodyOut)
 TEST_F(PresenceTest, RepeatsWhatIsShownBeforeItFades)
 {
     core->connection->presence->begin();
-    core->connection->set_community_activity("VOICE");
+    core->connection->presence->set_activity("VOICE");
     EXPECT_EQ(service->await("PUT /app/presence/activity").body(), json({{"kind", "VOICE"}}));
     play("STEAM:1");
     pass(Seconds(60), 2);

@@ -10,7 +10,7 @@ namespace {
 
 void refresh_profile(Core& core)
 {
-    if (!core.clock->wait(Seconds(8)) || !core.connection->await_account())
+    if (!core.clock->wait(Seconds(8)) || !core.connection->account->await_signed_in())
         return;
     if (!core.connection->account->read_profile())
         return;

@@ -121,7 +121,7 @@ void take_keys_after_pairing(Core& core, PhoneLink link)
 
 void link_poll_announced(Core& core)
 {
-    core.run([&core] { core.e2e->handover->join_announced(); });
+    core.e2e->handover->poll_announced();
 }
 
 void make_e2e(Core& core)

@@ -1,5 +1,6 @@
 #include "sdk/presence_line.h"
 
+#include "connection/presence.h"
 #include "core/app_state.h"
 #include "library/library.h"
 
@@ -17,7 +18,7 @@ void PresenceLine::set(const LocalConnection& game, SdkPresence presence)
     owner_ = &game;
     presence_ = std::move(presence);
     presence_.same_game = is_being_played(game.peer());
-    core_.connection->set_sdk_presence(presence_);
+    core_.connection->presence->set_sdk(presence_);
 }
 
 void PresenceLine::clear(const LocalConnection& game)
@@ -26,7 +27,7 @@ void PresenceLine::clear(const LocalConnection& game)
     if (owner_ != &game)
         return;
     owner_ = nullptr;
-    core_.connection->set_sdk_presence(std::nullopt);
+    core_.connection->presence->set_sdk(std::nullopt);
 }
 
 bool PresenceLine::is_being_played(ProcessId process) const
@@ -43,7 +44,7 @@ void PresenceLine::compare_with_played_game()
         return;
     bool same = is_being_played(owner_->peer());
     if (std::exchange(presence_.same_game, same) != same)
-        core_.connection->set_sdk_presence(presence_);
+        core_.connection->presence->set_sdk(presence_);
 }
 
 }

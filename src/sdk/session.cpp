@@ -7,6 +7,7 @@
 #include "base/characters.h"
 #include "base/text.h"
 #include "clips/clips.h"
+#include "connection/account.h"
 #include "library/library.h"
 #include "platform/language.h"
 #include "sdk/frames.h"
@@ -131,7 +132,7 @@ Result<std::string> GameSession::connect(const std::string& payload)
 
 Result<SdkConsent> GameSession::obtain_consent()
 {
-    (void)core_.connection->await_account(); // a game may be quicker than Pexlo's own start
+    (void)core_.connection->account->await_signed_in(); // a game may be quicker than Pexlo's own start
     auto consent = TRY(api_sdk_app(*core_.api, game_));
     title_ = consent.gameTitle && !consent.gameTitle->empty() ? *consent.gameTitle : game_.app;
     if (consent.granted ||

@@ -4,6 +4,7 @@
 #include "api/account.h"
 #include "base/argument.h"
 #include "base/text.h"
+#include "connection/account.h"
 #include "connection/connection.h"
 #include "files/pictures.h"
 #include "social/commands.h"
@@ -40,7 +41,7 @@ Result<json> account_read(Core& core, const WindowPtr& window)
 void show_everywhere(Core& core)
 {
     core.run([&core] {
-        if (core.connection->read_profile())
+        if (core.connection->account->read_profile())
             core.emit_changed("app:changed");
     });
 }

@@ -6,6 +6,7 @@
 #include "base/argument.h"
 #include "base/text.h"
 #include "connection/connection.h"
+#include "connection/people.h"
 #include "core/app_state.h"
 #include "modules/modules.h"
 #include "platform/opener.h"
@@ -20,7 +21,7 @@ constexpr std::size_t longest_address = 2000;
 
 Result<> chat_open(Core& core, std::string username)
 {
-    auto person = core.connection->cached_person(username);
+    auto person = core.connection->people->known(username);
     return core.windows->open_chat(username, person ? person->displayName : username);
 }
 

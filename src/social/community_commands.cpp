@@ -5,6 +5,7 @@
 #include "base/argument.h"
 #include "base/text.h"
 #include "connection/connection.h"
+#include "connection/presence.h"
 #include "core/app_state.h"
 #include "files/pictures.h"
 #include "modules/modules.h"
@@ -110,7 +111,7 @@ Result<> community_activity_set(Core& core, std::optional<std::string> kind)
 {
     if (kind && kind != "VOICE" && kind != "SHARING")
         return rejected(400);
-    core.connection->set_community_activity(std::move(kind));
+    core.connection->presence->set_activity(std::move(kind));
     return {};
 }
 

@@ -6,6 +6,7 @@
 #include "base/argument.h"
 #include "base/text.h"
 #include "connection/connection.h"
+#include "connection/people.h"
 #include "e2e/e2e.h"
 #include "modules/modules.h"
 #include "social/commands.h"
@@ -66,7 +67,7 @@ Result<Conversation> messages_with(Core& core, std::string username, std::option
     if (before)
         request.query = {{"before", std::to_string(*before)}};
     auto conversation = TRY(fetch_readable<Conversation>(*core.api, std::move(request)));
-    core.connection->cache_person(conversation.with);
+    core.connection->people->remember(conversation.with);
     conversation.items = open_messages(core, username, std::move(conversation.items));
     return conversation;
 }
@@ -74,7 +75,7 @@ Result<Conversation> messages_with(Core& core, std::string username, std::option
 Result<Inbox> message_inbox(Core& core)
 {
     auto inbox = TRY(api_messages_inbox(*core.api, /* keep_session */ false));
-    core.connection->store_chat_summaries(inbox.items);
+    core.connection->people->take_inbox(inbox.items);
     inbox.items = open_chats(core, std::move(inbox.items));
     return inbox;
 }
@@ -99,7 +100,7 @@ Result<> message_request(Core& core, std::string username, bool accept)
     TRY(validate_username(username));
     TRY(core.api->send(
         {.method = "PUT", .path = "/app/messages/requests/" + username, .body = {{"accept", accept}}}));
-    core.connection->forget_message_request(username);
+    core.connection->people->forget_request(username);
     core.emit_changed("messages:changed");
     return {};
 }

@@ -6,6 +6,7 @@
 #include "api/messages.h"
 #include "base/argument.h"
 #include "connection/connection.h"
+#include "connection/friends.h"
 #include "records/taste.h"
 #include "social/commands.h"
 
@@ -38,7 +39,7 @@ Result<> person_follow(Core& core, std::string username, bool on)
                         .path = "/users/" + username + "/follow",
                         .web = true,
                         .keep_session = true}));
-    core.connection->forget_friends();
+    core.connection->friends->forget();
     core.emit_changed("friends:changed");
     return {};
 }

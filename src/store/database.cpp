@@ -5,13 +5,18 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/log.h"
+
 namespace pexlo {
 
 namespace {
 
+// SQLite's own words are for whoever looks into it.
 std::unexpected<Error> failure(sqlite3* database)
 {
-    return word(database ? sqlite3_errmsg(database) : "out of memory");
+    log_warning("The history: {}", database ? sqlite3_errmsg(database) : "out of memory");
+    return said(
+        "The history on this PC could not be read or written. Its disk may be full, or the file damaged.");
 }
 
 // SQLite gives its side files the rights of the database, so these are settled before it looks.

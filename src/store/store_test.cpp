@@ -104,7 +104,7 @@ TEST_F(StoreTest, AFileThatIsNoDatabaseIsSaidSo)
     ASSERT_TRUE(replace_file(folder / "broken.db", std::string(5000, 'x')));
     auto opened = Store::open(folder / "broken.db");
     ASSERT_FALSE(opened);
-    EXPECT_THAT(opened.error().message(), testing::HasSubstr("not a database"));
+    EXPECT_THAT(opened.error().message(), testing::HasSubstr("The history on this PC could not be read"));
 }
 
 TEST_F(StoreTest, ValuesByName)

@@ -51,6 +51,16 @@ TEST_F(UpkeepTest, TellsThePageThatAnIdleVaultWasLocked)
     EXPECT_EQ(shell.count("vault:locked"), 1u);
 }
 
+TEST_F(UpkeepTest, LocksAVaultThatWasOnlyCreated)
+{
+    ASSERT_TRUE(std::filesystem::remove(vault->file()));
+    vault->lock();
+    pass(Minutes(5));
+    ASSERT_TRUE(vault->create(Secret("correct horse battery")));
+    pass(Minutes(5));
+    EXPECT_FALSE(vault->status().unlocked);
+}
+
 TEST_F(UpkeepTest, LocksTheVaultWhenItsAddOnIsRemovedOrTheAccountSignedOutButNotWhenItIsUpdated)
 {
     core.sign_out();

@@ -59,6 +59,7 @@ Result<> Vault::create(const Secret& password)
         return said(taken);
     TRY(write(sealed));
     state_.set(Unlocked{{}, std::move(key), std::move(sealed), clock_->uptime()});
+    note_change();
     return {};
 }
 

@@ -291,8 +291,18 @@ bool Handover::may_ask_user(const Current& current) const
            (!current.refused_at || core_.clock->uptime() - *current.refused_at >= after_refusal);
 }
 
+void Handover::poll_announced()
+{
+    // One that waits for the one under way sees whatever is announced until then.
+    if (poll_waits_.exchange(true))
+        return;
+    core_.run([this] { join_announced(); });
+}
+
 void Handover::join_announced()
 {
+    std::unique_lock polling(polling_);
+    poll_waits_ = false;
     auto link = std::make_shared<Link>(Link{.stay = Stay(core_), .role = LinkRole::GivesKeys});
     auto is_free = [&](Current& current) {
         current.announced_meanwhile = !may_ask_user(current);
@@ -316,6 +326,7 @@ void Handover::join_announced()
         current = {.link = link};
         return true;
     });
+    polling.unlock();
     if (!claimed)
         return;
     auto asked = join(*link, latest, *decode_key32(latest.pub));
@@ -326,7 +337,7 @@ void Handover::join_announced()
     // A device that asks anew ends its earlier link, and the news of the new one may have come first.
     if (current_.with(
             [](Current& current) { return current.announced_meanwhile && current.flow.stage == "expired"; }))
-        link_poll_announced(core_);
+        poll_announced();
 }
 
 Result<LinkFlow> Handover::join(Link& link, const LinkAnnounced& announced, Bytes newcomer)

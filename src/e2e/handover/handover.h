@@ -25,6 +25,7 @@ public:
     void cancel();
     void forget(); // at a sign-out
 
+    void poll_announced(); // beside the caller
     void join_announced();
     void take_keys_after_pairing(const Stay& stay, PhoneLink offered);
 
@@ -58,6 +59,8 @@ private:
 
     Core& core_;
     Guarded<Current> current_;
+    std::mutex polling_;
+    std::atomic<bool> poll_waits_ = false;
 };
 
 }

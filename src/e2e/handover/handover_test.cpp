@@ -118,6 +118,20 @@ TEST_F(HandoverTest, TheKeysGoToTheDeviceThatWasShownAndARefusalBuysAMinute)
         EXPECT_EQ(event.window, event.name.starts_with("link:") ? "main" : "") << event.name;
 }
 
+TEST_F(HandoverTest, ABurstOfAnnouncementsIsReadTogether)
+{
+    setup_e2e_keys(*core);
+    service->hold("GET /link/announced");
+    link_poll_announced(*core);
+    service->await("GET /link/announced");
+    for (int i = 0; i < 100; ++i)
+        link_poll_announced(*core);
+    service->answer("GET /link/announced", "[]");
+    service->await("GET /link/announced"); // what came meanwhile
+    core.reset();                          // waits for all of them
+    EXPECT_EQ(asked("GET /link/announced"), 0u);
+}
+
 TEST_F(HandoverTest, AFlowOutlastsAnAbsentServiceButNotItsTimeOrItsAccount)
 {
     service->answer(read, "", 503);

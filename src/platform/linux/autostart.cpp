@@ -43,12 +43,15 @@ public:
                 return said("Pexlo could not take itself out of what starts with the PC.");
             return {};
         }
-        return replace_file(file_, "[Desktop Entry]\n"
-                                   "Type=Application\n"
-                                   "Name=Pexlo\n"
-                                   "Icon=net.pexlo.desktop\n"
-                                   "Exec=" +
-                                       own_environment() + in_quotes(program_.string()) + " --background\n");
+        auto entry = "[Desktop Entry]\n"
+                     "Type=Application\n"
+                     "Name=Pexlo\n"
+                     "Icon=net.pexlo.desktop\n"
+                     "Exec=" +
+                     own_environment() + in_quotes(program_.string()) + " --background\n";
+        if (read_file(file_) == entry) // as at most starts
+            return {};
+        return replace_file(file_, entry);
     }
 
 private:

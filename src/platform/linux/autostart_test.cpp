@@ -23,6 +23,10 @@ TEST(Autostart, TheDesktopStartsThisProgramInTheBackground)
     EXPECT_THAT(read_file(entry),
                 testing::Optional(testing::HasSubstr("\nExec=\"" + program + "\" --background\n")));
 
+    std::filesystem::create_hard_link(entry, home / "same");
+    ASSERT_TRUE(autostart->set(true));
+    EXPECT_EQ(std::filesystem::hard_link_count(entry), 2u); // what is right already is not written anew
+
     setenv("PEXLO_SERVICE", "https://localhost:8443", 1);
     ASSERT_TRUE(autostart->set(true));
     EXPECT_THAT(read_file(entry), testing::Optional(testing::HasSubstr(

@@ -129,12 +129,7 @@ void QtWindow::set_full_screen(bool on)
 
 void QtWindow::focus()
 {
-    with_frame([](WindowFrame& frame) {
-        frame.show();
-        frame.raise();
-        frame.activateWindow();
-        frame.view->setFocus();
-    });
+    with_frame([](WindowFrame& frame) { frame.bring_to_front(); });
 }
 
 void QtWindow::move(Point position)
@@ -237,7 +232,7 @@ void QtWindow::set_zoom(double factor)
 
 void QtWindow::set_page_active(bool on)
 {
-    with_frame([on](WindowFrame& frame) { frame.view->page()->setVisible(on); });
+    with_frame([on](WindowFrame& frame) { frame.view->page()->setVisible(on && frame.is_seen()); });
 }
 
 void QtWindow::set_listening(std::string event, bool on)

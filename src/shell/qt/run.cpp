@@ -1,4 +1,5 @@
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <thread>
 
@@ -43,6 +44,10 @@ std::vector<char*> engine_arguments(char* program)
     // MB.
     static char no_spare_process[] = "--no-unsandboxed-zygote";
     arguments.push_back(no_spare_process);
+    // A call or a share goes on at its pace while nobody sees its page, and while a game wants the processor.
+    static char timers_go_on[] = "--disable-background-timer-throttling",
+                in_its_turn[] = "--disable-renderer-backgrounding";
+    arguments.insert(arguments.end(), {timers_go_on, in_its_turn});
     // The engine refuses to start as root with its sandbox on.
     if (geteuid() == 0)
         arguments.push_back(no_sandbox);
@@ -56,9 +61,19 @@ QPalette dark()
     palette.setColor(QPalette::Base, QColor(0x12, 0x17, 0x14));
     palette.setColor(QPalette::Disabled, QPalette::Text, QColor(0x9a, 0xa3, 0x9d));
     palette.setColor(QPalette::Disabled, QPalette::Light, Qt::transparent); // else such a text gets a shadow
+    palette.setColor(QPalette::Shadow, QColor(0x3d, 0x46, 0x41)); // the lines between a menu's groups
     palette.setColor(QPalette::Highlight, QColor(0x2b, 0xff, 0x6e));
     palette.setColor(QPalette::HighlightedText, Qt::black);
     return palette;
+}
+
+// The toolkit would say so in ten lines and leave a core dump.
+void tell_without_display(QtMsgType type, const QMessageLogContext&, const QString&)
+{
+    if (type != QtFatalMsg)
+        return;
+    std::fputs("Pexlo finds no display: it needs a desktop to run on.\n", stderr);
+    std::_Exit(1);
 }
 
 // The system's wish that the program ends, and Ctrl-C, end it cleanly.
@@ -106,7 +121,9 @@ void run(Application application, char* program)
     int count = static_cast<int>(arguments.size()), code = 0;
     {
         arguments.push_back(nullptr);
+        qInstallMessageHandler(tell_without_display);
         QApplication qt(count, arguments.data());
+        qInstallMessageHandler(nullptr);
         QApplication::setQuitOnLastWindowClosed(false);
         QApplication::setApplicationName(qt_text(application.name));
         QApplication::setDesktopFileName(qt_text(application.identifier));

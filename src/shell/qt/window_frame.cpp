@@ -89,8 +89,7 @@ WindowFrame::WindowFrame(const WindowContext& context, WindowOptions options,
         grips_ = new ResizeGrips(*this);
 
     create();
-    if (options_.focusable && windowFlags().testFlag(Qt::X11BypassWindowManagerHint))
-        windowHandle()->installEventFilter(this);
+    windowHandle()->installEventFilter(this);
     cuts_clear_areas_ = options_.transparent && !compositor_runs();
     if (cuts_clear_areas_)
         cut_window(winId(), {});
@@ -201,8 +200,23 @@ void WindowFrame::show_in_place()
     move(std::max(place.x(), free.left()), std::max(place.y(), free.top()));
     if (options_.maximized)
         setWindowState(Qt::WindowMaximized);
-    if (options_.visible)
+    if (!options_.visible)
+        return;
+    if (options_.focused && options_.focusable)
+        bring_to_front(); // only what a person asks for is opened so
+    else
         show();
+}
+
+void WindowFrame::bring_to_front()
+{
+    show();
+    raise();
+    activateWindow();
+    view->setFocus();
+    wanted_in_front_ = !windowHandle()->isExposed();
+    if (!wanted_in_front_)
+        activate_for_the_person(winId());
 }
 
 void WindowFrame::destroy_now()
@@ -233,11 +247,15 @@ bool WindowFrame::event(QEvent* event)
     return QWidget::event(event);
 }
 
-// No window manager gives the keyboard to a window that it does not manage.
 bool WindowFrame::eventFilter(QObject*, QEvent* event)
 {
-    if (event->type() == QEvent::MouseButtonPress && !isActiveWindow())
+    // No window manager gives the keyboard to a window that it does not manage.
+    bool unmanaged = options_.focusable && windowFlags().testFlag(Qt::X11BypassWindowManagerHint);
+    if (event->type() == QEvent::MouseButtonPress && unmanaged && !isActiveWindow())
         activateWindow();
+    if (event->type() == QEvent::Expose && windowHandle()->isExposed() &&
+        std::exchange(wanted_in_front_, false))
+        activate_for_the_person(winId());
     return false;
 }
 
@@ -268,6 +286,12 @@ void WindowFrame::resizeEvent(QResizeEvent*)
     report(WindowEvent::Kind::Resized);
 }
 
+// The engine would draw for nobody, sixty times a second. Whatever else the page does goes on.
+void WindowFrame::hideEvent(QHideEvent*)
+{
+    view->page()->setVisible(false);
+}
+
 void WindowFrame::changeEvent(QEvent* event)
 {
     QWidget::changeEvent(event);
@@ -276,6 +300,8 @@ void WindowFrame::changeEvent(QEvent* event)
     } else if (event->type() == QEvent::WindowStateChange) {
         if (grips_)
             grips_->place();
+        if (isVisible())
+            view->page()->setVisible(!isMinimized());
         report(WindowEvent::Kind::Resized);
     }
 }

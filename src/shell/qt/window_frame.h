@@ -35,6 +35,8 @@ public:
 
     void destroy_now(); // without asking
     void show_in_place();
+    void bring_to_front();
+    bool is_seen() const { return isVisible() && !isMinimized(); }
 
     QWebEngineView* view = nullptr;
     std::unique_ptr<PageBridge> bridge; // none in a window that shows an outside address
@@ -44,6 +46,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
     void changeEvent(QEvent* event) override;
 
 private:
@@ -60,6 +63,7 @@ private:
     std::unique_ptr<QWebEngineProfile> own_profile_; // of an outside address
     ResizeGrips* grips_ = nullptr;
     bool cuts_clear_areas_ = false, cutting_ = false;
+    bool wanted_in_front_ = false; // as soon as the window manager has it
 };
 
 }

@@ -44,4 +44,20 @@ void cut_window(WId window, const QRegion& region)
     XFlush(display);
 }
 
+void activate_for_the_person(WId window)
+{
+    auto* display = x11_display();
+    if (!display)
+        return;
+    constexpr long from_a_task_bar = 2;
+    XEvent request{.xclient = {.type = ClientMessage,
+                               .window = window,
+                               .message_type = XInternAtom(display, "_NET_ACTIVE_WINDOW", False),
+                               .format = 32,
+                               .data = {.l = {from_a_task_bar}}}};
+    XSendEvent(display, DefaultRootWindow(display), False, SubstructureRedirectMask | SubstructureNotifyMask,
+               &request);
+    XFlush(display);
+}
+
 }

@@ -12,4 +12,8 @@ bool compositor_runs();
 // that draws with the graphics card.)
 void cut_window(WId window, const QRegion& region);
 
+// Brings a window to the front with the keyboard, for the person asked for it. Of windows that ask in their
+// own name, most window managers keep those behind that the person did not touch last.
+void activate_for_the_person(WId window);
+
 }
