@@ -14,6 +14,7 @@
 #include "base/guarded.h"
 #include "base/secret.h"
 #include "base/text.h"
+#include "base/thread_name.h"
 
 namespace pexlo {
 
@@ -326,6 +327,7 @@ private:
 
     void work()
     {
+        name_thread("pexlo-http");
         // Writing to a connection that the other side has closed would end the program.
         sigset_t broken_pipe;
         sigemptyset(&broken_pipe);

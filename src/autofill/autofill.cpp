@@ -7,6 +7,7 @@
 #include "autofill/fill.h"
 #include "autofill/sites.h"
 #include "base/text.h"
+#include "base/thread_name.h"
 #include "core/app_state.h"
 #include "core/commands.h"
 #include "modules/modules.h"
@@ -43,6 +44,7 @@ Autofill::Autofill(Core& core) : core_(core)
 
 void Autofill::keep_watch()
 {
+    name_thread("pexlo-autofill");
     auto pause = [this] { return is_on() || offer_.copy() ? between_polls : Hours(24); };
     while (core_.clock->wait(pause(), switched_on_) != Clock::Woke::Stopping)
         poll();

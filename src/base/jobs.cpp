@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "base/thread_name.h"
 
 namespace pexlo {
 
@@ -52,6 +53,7 @@ void JobPool::add_threads()
 void JobPool::work()
 {
     constexpr auto idle_time = std::chrono::seconds(10);
+    name_thread("pexlo-job");
     std::unique_lock lock(mutex_);
     while (job_came_.wait_for(lock, idle_time, [this] { return !jobs_.empty() || ending_; }) &&
            !jobs_.empty())

@@ -1,6 +1,7 @@
 #include "connection/community_line.h"
 
 #include "api/lists.h"
+#include "base/thread_name.h"
 #include "connection/message_notes.h"
 #include "modules/modules.h"
 #include "windows/windows.h"
@@ -19,6 +20,7 @@ CommunityLine::CommunityLine(Core& core) : core_(core)
 void CommunityLine::begin()
 {
     core_.run([this] {
+        name_thread("pexlo-community");
         while (core_.clock->wait(turn(), installed_) != Clock::Woke::Stopping)
             ;
     });

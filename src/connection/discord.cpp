@@ -4,6 +4,7 @@
 
 #include "api/client.h"
 #include "base/text.h"
+#include "base/thread_name.h"
 #include "base/time.h"
 #include "connection/connection.h"
 #include "core/app_state.h"
@@ -50,6 +51,7 @@ void Discord::begin(std::string application)
         return;
     application_ = std::move(application);
     core_.run([this] {
+        name_thread("pexlo-discord");
         while (core_.clock->wait(turn(), changed_) != Clock::Woke::Stopping)
             ;
         client_.reset(); // Discord takes the activity away with the connection

@@ -1,6 +1,7 @@
 #include "connection/friends.h"
 
 #include "api/messages.h"
+#include "base/thread_name.h"
 #include "base/time.h"
 #include "connection/connection.h"
 #include "connection/people.h"
@@ -35,6 +36,7 @@ Friends::Friends(Core& core) : core_(core)
 void Friends::begin()
 {
     core_.run([this] {
+        name_thread("pexlo-friends");
         while (core_.clock->wait(core_.app->settings.copy().friendToasts ? with_toasts : without_toasts))
             refresh();
     });

@@ -7,6 +7,7 @@
 #include "api/messages.h"
 #include "base/argument.h"
 #include "base/text.h"
+#include "base/thread_name.h"
 #include "connection/account.h"
 #include "connection/connection.h"
 #include "connection/message_notes.h"
@@ -76,6 +77,7 @@ void MessageLine::begin()
 {
     phone_.accept_from_now();
     core_.run([this] {
+        name_thread("pexlo-messages");
         if (core_.connection->account->await_signed_in())
             tell_about_pc();
         while (core_.clock->wait(turn()))

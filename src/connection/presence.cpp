@@ -1,6 +1,7 @@
 #include "connection/presence.h"
 
 #include "api/device.h"
+#include "base/thread_name.h"
 #include "base/time.h"
 #include "core/app_state.h"
 #include "store/store.h"
@@ -39,11 +40,13 @@ PresenceReports::PresenceReports(Core& core) : core_(core)
 void PresenceReports::begin()
 {
     core_.run([this] {
+        name_thread("pexlo-activity");
         while (core_.clock->wait(between_activities))
             if (activity_.copy())
                 send_activity();
     });
     core_.run([this] {
+        name_thread("pexlo-presence");
         while (core_.clock->wait(between_games))
             if (core_.app->playing.copy())
                 send_game();

@@ -4,6 +4,7 @@
 
 #include "api/games.h"
 #include "base/log.h"
+#include "base/thread_name.h"
 #include "base/time.h"
 #include "connection/connection.h"
 #include "connection/kept_time.h"
@@ -57,6 +58,7 @@ void SessionReports::send_last()
 
 void SessionReports::run()
 {
+    name_thread("pexlo-sessions");
     auto wait = at_start;
     while (core_.clock->wait(wait, soon_) != Clock::Woke::Stopping) {
         if (!core_.api->has_token()) {

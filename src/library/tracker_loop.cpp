@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "base/thread_name.h"
 #include "core/app_state.h"
 #include "library/launchers/epic_catalog.h"
 #include "store/store.h"
@@ -31,6 +32,7 @@ SessionStarts starts_of(const std::vector<OpenSession>& sessions)
 
 void TrackerLoop::run()
 {
+    name_thread("pexlo-tracker");
     start();
     while (core_.clock->wait(anything_runs_ ? pause_while_playing : pause))
         pass();

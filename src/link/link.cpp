@@ -4,6 +4,7 @@
 #include "base/json_members.h"
 #include "base/kept_record.h"
 #include "base/memory.h"
+#include "base/thread_name.h"
 #include "clips/clips.h"
 #include "connection/connection.h"
 #include "link/session.h"
@@ -158,6 +159,7 @@ void LinkHost::report(const LinkSessionState& report)
 
 void LinkHost::keep_listening()
 {
+    name_thread("pexlo-linkport");
     // Nothing tells of a port that has become free.
     auto pause = [this] { return state_.copy().error ? Milliseconds(Seconds(2)) : Milliseconds(Hours(1)); };
     std::uint64_t sign_outs = 0;

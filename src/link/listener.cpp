@@ -9,6 +9,7 @@
 
 #include "base/guarded.h"
 #include "base/text.h"
+#include "base/thread_name.h"
 #include "link/metered_stream.h"
 
 namespace pexlo {
@@ -160,6 +161,7 @@ private:
 
     void run()
     {
+        name_thread("pexlo-link");
         g_main_context_push_thread_default(context_);
         auto accepting = when_readable(
             socket_.get(),

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/log.h"
+#include "base/thread_name.h"
 #include "clips/clips.h"
 #include "link/flv_reader.h"
 
@@ -110,6 +111,7 @@ Result<> LiveVideo::start_encoder(PixelSize size)
     encoder_ =
         TRY(program.start({.arguments = std::move(arguments), .gives_output = true, .feed_capacity = 1}));
     reader_ = std::jthread([this, &encoder = *encoder_] {
+        name_thread("pexlo-linkvideo");
         FlvReader output;
         for (Bytes bytes; !(bytes = encoder.read()).empty();)
             for (const auto& picture : output.add(bytes))

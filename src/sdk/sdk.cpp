@@ -1,6 +1,7 @@
 #include "sdk/sdk.h"
 
 #include "base/log.h"
+#include "base/thread_name.h"
 #include "sdk/session.h"
 
 namespace pexlo {
@@ -23,6 +24,7 @@ public:
             return log_warning("Games cannot reach Pexlo: {}", listener.error().text());
         listener_ = *std::move(listener);
         core_.run([this] {
+            name_thread("pexlo-sdk");
             while (auto connection = listener_->accept())
                 admit(std::move(connection));
             end_sessions();

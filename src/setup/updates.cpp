@@ -3,6 +3,7 @@
 #include "api/download.h"
 #include "base/folder.h"
 #include "base/text.h"
+#include "base/thread_name.h"
 #include "base/time.h"
 #include "base/version.h"
 #include "core/app_state.h"
@@ -241,6 +242,7 @@ void make_updates(Core& core)
 void begin_updates(Core& core)
 {
     core.run([&core] {
+        name_thread("pexlo-updates");
         for (auto wait = Seconds(20); core.clock->wait(wait); wait = Minutes(20))
             core.updates->check();
     });

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/thread_name.h"
+
 namespace pexlo {
 
 CaptureOptions options_of_quality(std::string_view name)
@@ -38,6 +40,7 @@ CaptureThread::~CaptureThread()
 
 void CaptureThread::run(Capture& capture)
 {
+    name_thread("pexlo-pictures");
     auto count = [](auto number) { return static_cast<std::uint32_t>(number); };
     const auto began = clock_.uptime();
     auto time_of = [&](std::int64_t beat) { return began + Milliseconds(beat * 1000 / options_.rate); };

@@ -1,5 +1,6 @@
 #include "share/sound_thread.h"
 
+#include "base/thread_name.h"
 #include "platform/sound_scout.h"
 
 namespace pexlo {
@@ -29,6 +30,7 @@ std::unique_ptr<SoundThread> spawn_share_audio_thread(Core& core, const ShareTar
         return nullptr;
     return std::make_unique<SoundThread>(
         [capture = std::move(capture), on_piece = std::move(on_piece)](std::stop_token stop) {
+            name_thread("pexlo-sound");
             for (std::string frames; !stop.stop_requested() && capture->read(frames, Milliseconds(100));
                  frames.clear())
                 if (!frames.empty())

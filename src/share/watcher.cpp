@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/thread_name.h"
 #include "store/store.h"
 
 namespace pexlo {
@@ -41,6 +42,7 @@ void ShareWatcher::share_ended()
 
 void ShareWatcher::run()
 {
+    name_thread("pexlo-browsers");
     for (;;) {
         // Nothing to do wakes nobody.
         auto wait = pass() ? Milliseconds(Seconds(1)) : Milliseconds(Hours(24));

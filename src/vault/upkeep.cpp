@@ -1,5 +1,6 @@
 // What happens to the vault without being asked for.
 #include "api/client.h"
+#include "base/thread_name.h"
 #include "modules/modules.h"
 #include "vault/phone_copy.h"
 #include "vault/vault.h"
@@ -26,6 +27,7 @@ std::shared_ptr<Bell> bell_for_changes(Core& core)
 
 void lock_idle_vault(Core& core)
 {
+    name_thread("pexlo-vaultlock");
     auto changed = bell_for_changes(core);
     while (core.clock->wait(core.vault->status().unlocked ? Seconds(10) : until_it_changes, *changed) !=
            Clock::Woke::Stopping)
@@ -56,6 +58,7 @@ Result<> update_vault_copy(Core& core, bool& copy_there)
 
 void keep_vault_copied(Core& core)
 {
+    name_thread("pexlo-vaultcopy");
     std::optional<std::uint64_t> copied; // the state of the vault that the service knows
     if (core.vault->exists())
         copied = core.vault->changes();

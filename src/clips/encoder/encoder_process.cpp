@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/thread_name.h"
 #include "clips/encoder/reports.h"
 
 namespace pexlo {
@@ -69,6 +70,7 @@ void EncoderProcess::stop()
 
 void EncoderProcess::read_log(std::function<void(std::string_view)> on_ready)
 {
+    name_thread("pexlo-ffmpeglog");
     for (std::string bytes; !(bytes = child_->read(Child::Stream::Errors)).empty();) {
         append_to_log(*log_.lock(), bytes);
         if (auto log = on_ready ? log_.copy() : ""; log.contains("Press [q] to stop"))
@@ -79,6 +81,7 @@ void EncoderProcess::read_log(std::function<void(std::string_view)> on_ready)
 
 void EncoderProcess::write_feed(std::stop_token stop)
 {
+    name_thread("pexlo-link-feed");
     std::unique_lock lock(feed_mutex_);
     for (bool taken = true; taken && fed_.wait(lock, stop, [&] { return !feed_.empty(); });) {
         auto chunk = std::move(feed_.front());

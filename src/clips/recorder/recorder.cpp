@@ -5,6 +5,7 @@
 #include "api/client.h"
 #include "base/kept_record.h"
 #include "base/text.h"
+#include "base/thread_name.h"
 #include "clips/clip_folder.h"
 #include "clips/encoder/reports.h"
 #include "clips/recorder/recording.h"
@@ -39,6 +40,7 @@ Recorder::~Recorder() = default;
 void Recorder::begin()
 {
     core_.run([this] {
+        name_thread("pexlo-recorder");
         discard(films_folder_);
         discard(work_folder);
         do

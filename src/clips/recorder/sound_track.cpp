@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/thread_name.h"
 #include "clips/sound/pacer.h"
 #include "platform/folders.h"
 #include "platform/sound.h"
@@ -46,6 +47,7 @@ SoundTrack::SoundTrack(Core& core, TrackKind kind, std::string socket,
     , socket_(std::move(socket))
     , listener_(std::move(listener))
     , thread_([this](std::stop_token stop) {
+        name_thread("pexlo-clipsound");
         serve(stop);
         has_ended_ = true;
     })

@@ -19,6 +19,7 @@
 
 #include "base/guarded.h"
 #include "base/text.h"
+#include "base/thread_name.h"
 #include "platform/linux/descriptor.h"
 #include "platform/linux/services.h"
 #include "platform/video_tools.h"
@@ -245,6 +246,7 @@ private:
 
     void be_parent()
     {
+        name_thread("pexlo-children");
         // A signal handler must not run in a child that still shares Pexlo's memory.
         sigset_t all;
         sigfillset(&all);

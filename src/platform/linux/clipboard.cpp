@@ -10,6 +10,7 @@
 
 #include "base/guarded.h"
 #include "base/text.h"
+#include "base/thread_name.h"
 #include "platform/linux/services.h"
 #include "platform/linux/x_server.h"
 
@@ -135,6 +136,7 @@ private:
 
     void serve()
     {
+        name_thread("pexlo-clipboard");
         while (auto event = Owned<xcb_generic_event_t>(xcb_wait_for_event(connection()))) {
             std::scoped_lock lock(mutex_);
             switch (event->response_type & 0x7f) {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <thread>
 
+#include "base/thread_name.h"
 #include "platform/linux/services.h"
 #include "platform/linux/x_server.h"
 
@@ -102,6 +103,7 @@ public:
         server->happened(xcb_change_window_attributes_checked(server->connection(), server->screen().root,
                                                               XCB_CW_EVENT_MASK, &wanted));
         auto watcher = std::make_shared<std::jthread>([server, active, changed = std::move(changed)] {
+            name_thread("pexlo-front");
             while (auto event = server->next_event())
                 if (event->response_type == XCB_PROPERTY_NOTIFY &&
                     reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom == active)

@@ -12,6 +12,7 @@
 #include <X11/keysym.h>
 #include <xcb/xinput.h>
 
+#include "base/thread_name.h"
 #include "platform/linux/keymap.h"
 #include "platform/linux/services.h"
 
@@ -337,6 +338,7 @@ private:
         if (!keyboard_) {
             keyboard_.emplace();
             listener_ = std::jthread([this] {
+                name_thread("pexlo-hotkeys");
                 while (auto event = keyboard_->next_event()) {
                     std::scoped_lock lock(mutex_);
                     keyboard_->handle(*event);

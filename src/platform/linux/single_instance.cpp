@@ -12,6 +12,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "base/thread_name.h"
 #include "platform/linux/services.h"
 #include "platform/linux/unix_socket.h"
 
@@ -69,6 +70,7 @@ public:
             return; // said already
         listener_ = std::jthread([this,
                                   on_later_start = std::move(on_later_start)](const std::stop_token& stop) {
+            name_thread("pexlo-starts");
             while (!stop.stop_requested()) {
                 Descriptor connection(accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC));
                 if (connection < 0 && !stop.stop_requested())
