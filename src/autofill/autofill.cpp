@@ -21,6 +21,8 @@ namespace {
 
 constexpr auto window_label = "vault-fill";
 constexpr Milliseconds between_polls(1500);
+// Where another window has to come to the front first, which the desktop tells, or nearly always does.
+constexpr Milliseconds between_glances = Seconds(15);
 constexpr int misses_that_end_an_offer = 2;
 constexpr std::size_t longest_typed = 256; // characters
 
@@ -37,16 +39,22 @@ Autofill::Autofill(Core& core) : core_(core)
         if (!now.vaultFill)
             withdraw();
         else if (!before.vaultFill)
-            core_.clock->ring(switched_on_);
+            core_.clock->ring(news_);
     });
-    core.modules->changed.listen([this](std::string_view) { core_.clock->ring(switched_on_); });
+    core.modules->changed.listen([this](std::string_view) { core_.clock->ring(news_); });
 }
 
 void Autofill::keep_watch()
 {
     name_thread("pexlo-autofill");
-    auto pause = [this] { return is_on() || offer_.copy() ? between_polls : Hours(24); };
-    while (core_.clock->wait(pause(), switched_on_) != Clock::Woke::Stopping)
+    auto front = core_.system.desktop->watch_front([this] { core_.clock->ring(news_); });
+    auto pause = [this] {
+        // Not ended by news: an offer outlasts a window that is in front for a moment.
+        if (offer_.copy() || (is_on() && form_may_appear(core_.system)))
+            return core_.clock->wait(between_polls) ? Clock::Woke::Time : Clock::Woke::Stopping;
+        return core_.clock->wait(is_on() ? between_glances : Hours(24), news_);
+    };
+    while (pause() != Clock::Woke::Stopping)
         poll();
 }
 

@@ -15,7 +15,9 @@ class Autofill {
 public:
     explicit Autofill(Core& core);
 
-    void keep_watch(); // polls until the program ends, and sleeps while it is switched off
+    // Polls until the program ends: often where a form may appear, seldom beside a game, and never while it
+    // is switched off.
+    void keep_watch();
     // Looks for a form once, and makes, keeps or withdraws the offer. For one thread.
     void poll();
 
@@ -43,7 +45,7 @@ private:
     // As last seen: all that is known while the vault is locked.
     Guarded<std::vector<std::string>> known_hosts_;
     int misses_ = 0;
-    Bell switched_on_;
+    Bell news_;          // it was switched on, or another window is in front
     std::mutex filling_; // there is one keyboard
 };
 

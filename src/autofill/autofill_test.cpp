@@ -68,6 +68,22 @@ TEST_F(AutofillTest, TheOfferFollowsTheFormInFront)
     EXPECT_EQ(offered(), "nothing");
 }
 
+TEST_F(AutofillTest, LooksWhenABrowserComesToTheFrontAndWhileItStaysThere)
+{
+    auto host = [&] { return core.autofill->card().value_or(FillCard()).launcher; };
+    pc.desktop->foreground = editor;
+    begin_autofill(core);
+    clock->await_sleepers(1);
+    pc.desktop->foreground = chromium;
+    pc.desktop->front_changed();
+    clock->await_sleepers(1);
+    EXPECT_EQ(host(), "bank.example");
+    browser->page.address = "shop.example/door";
+    clock->advance(Milliseconds(1500));
+    clock->await_sleepers(1);
+    EXPECT_EQ(host(), "shop.example");
+}
+
 TEST_F(AutofillTest, OnlyASignInPageKeepsTheVaultAwake)
 {
     clock->advance(Minutes(5));

@@ -54,6 +54,12 @@ Rect rect_of(double x, double y, double width, double height)
 
 }
 
+bool form_may_appear(const Platform& system)
+{
+    auto process = system.desktop->foreground_process();
+    return runs_one_of(system, process, browsers) || runs_one_of(system, process, steam_programs);
+}
+
 std::optional<FormWindow> find_steam_sign_in(const Platform& system)
 {
     for (const auto& window : system.screens->windows())

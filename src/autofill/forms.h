@@ -16,6 +16,8 @@ struct FormWindow {
     Rect area; // in the screen's own pixels
 };
 
+// A browser or Steam, where a form can appear at any time.
+bool form_may_appear(const Platform& system);
 std::optional<FormWindow> find_steam_sign_in(const Platform& system);
 // Whatever page of whatever site it is.
 std::optional<FormWindow> find_page_in_front(const Platform& system);

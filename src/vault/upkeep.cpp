@@ -29,8 +29,11 @@ void lock_idle_vault(Core& core)
 {
     name_thread("pexlo-vaultlock");
     auto changed = bell_for_changes(core);
-    while (core.clock->wait(core.vault->status().unlocked ? Seconds(10) : until_it_changes, *changed) !=
-           Clock::Woke::Stopping)
+    auto pause = [&] {
+        auto vault = core.vault->status();
+        return vault.unlocked && vault.autoLockMinutes > 0 ? Seconds(10) : until_it_changes;
+    };
+    while (core.clock->wait(pause(), *changed) != Clock::Woke::Stopping)
         if (core.vault->lock_if_idle())
             core.emit_changed("vault:locked");
 }
