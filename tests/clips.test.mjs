@@ -121,6 +121,21 @@ test("the page plays and seeks a listed clip, and nothing else", async () => {
     assert.equal(await seek(await main.invoke("clips_url", { id: clip.id })), 640);
 });
 
+test("players and the clip's thumbnail show the screen's colours", async () => {
+    // Without this word, players of a large picture take others than ffmpeg does.
+    const { streams } = await ffprobe("-select_streams", "v", "-show_streams", file);
+    assert.equal(streams[0].color_space, "bt709");
+    const thumbnail = join(studio.desk.folder, "thumbnail.jpg");
+    const address = await main.invoke("clips_thumb", { id: clip.id, size: 640 });
+    writeFileSync(thumbnail, Buffer.from(address.split(",")[1], "base64"));
+    for (const picture of [file, thumbnail]) {
+        const place = "crop=2:2:128:24,format=rgb24";
+        const [red, green, blue] = await ffmpeg("-i", picture, "-frames:v", 1, "-vf", place, "-f", "rawvideo", "-");
+        const off = Math.max(Math.abs(red - 40), Math.abs(green - 180), Math.abs(blue - 60));
+        assert.ok(off < 8, `${[red, green, blue]} in ${picture}`);
+    }
+});
+
 test("a list too long for the page's channel arrives whole", async (t) => {
     const folder = join(dirname(file), "Many");
     mkdirSync(folder);

@@ -101,7 +101,7 @@ Result<> LiveVideo::start_encoder(PixelSize size)
         // A still source has few pictures, and is to have a key picture as often as others.
         {"-use_wallclock_as_timestamps", "1"},
         // Of what comes in: named for the output only, a newer ffmpeg would convert to them from others.
-        {"-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709", "-color_range", "tv"},
+        Encoder::colours(),
         {"-video_size", fmt::format("{}x{}", size.width, size.height), "-i", "pipe:0"},
         program.video_arguments(kind_, kbps_, limits_.rate),
         without_delay(kind_),

@@ -1,6 +1,7 @@
 // Things to record, from which a clip tells when each of its parts happened.
 //
-//     stage clock              the PC's milliseconds as 32 black and white bars in the top left corner, 8 by 16 each
+//     stage clock              the PC's milliseconds as 32 black and white bars in the top left corner, 8 by 16 each, and
+//                              as much green (40, 180, 60) below them
 //     stage scenery            the same in front of a pattern that fills the screen and moves
 //     stage beep HERTZ PHASE   a beep of 200 ms, heard whenever the milliseconds are PHASE past a multiple of 2000
 
@@ -40,19 +41,21 @@ static int show_clock(int with_scenery)
         return 1;
     xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(x)).data;
     uint32_t window = xcb_generate_id(x), pen = xcb_generate_id(x), unmanaged = 1, top = XCB_STACK_MODE_ABOVE;
-    xcb_create_window(x, 0, window, screen->root, 0, 0, with_scenery ? screen->width_in_pixels : 256, with_scenery ? screen->height_in_pixels : 16, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, 0,
+    xcb_create_window(x, 0, window, screen->root, 0, 0, with_scenery ? screen->width_in_pixels : 256, with_scenery ? screen->height_in_pixels : 32, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, 0,
                       XCB_CW_OVERRIDE_REDIRECT, &unmanaged);
     xcb_create_gc(x, pen, window, 0, NULL);
     xcb_map_window(x, window);
-    static uint32_t pixels[16][256];
+    static uint32_t pixels[32][256];
     for (; !xcb_connection_has_error(x); usleep(10000)) {
         uint32_t now = (uint32_t)(microseconds() / 1000);
-        for (int i = 0; i < 16 * 256; ++i)
+        for (int i = 0; i < 16 * 256; ++i) {
             pixels[i / 256][i % 256] = now >> (31 - i % 256 / 8) & 1 ? 0xffffff : 0;
+            pixels[16 + i / 256][i % 256] = 0x28b43c;
+        }
         if (with_scenery)
             draw_scenery(x, screen, window, pen, now);
         xcb_configure_window(x, window, XCB_CONFIG_WINDOW_STACK_MODE, &top);
-        xcb_put_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, window, pen, 256, 16, 0, 0, 0, 24, sizeof pixels,
+        xcb_put_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, window, pen, 256, 32, 0, 0, 0, 24, sizeof pixels,
                       (uint8_t*)pixels);
         xcb_flush(x);
     }

@@ -174,6 +174,11 @@ std::string Encoder::pixel_format(EncoderKind kind)
     return kind == Nvenc || kind == Software ? "yuv420p" : "nv12";
 }
 
+Arguments Encoder::colours()
+{
+    return {"-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709", "-color_range", "tv"};
+}
+
 Arguments Encoder::video_arguments(EncoderKind kind, std::uint32_t kbps, std::uint32_t key_interval) const
 {
     auto tenths = [&](std::uint64_t count) { return fmt::format("{}k", kbps * count / 10); };

@@ -45,6 +45,8 @@ public:
 
     std::string label(EncoderKind kind) const;
     static std::string pixel_format(EncoderKind kind);
+    // What its pictures' colours are, as players take them of a large picture: before an input or an output.
+    static Arguments colours();
     // From "-c:v" on; a key picture comes every second, and at least every `key_interval` pictures.
     Arguments video_arguments(EncoderKind kind, std::uint32_t kbps, std::uint32_t key_interval) const;
 

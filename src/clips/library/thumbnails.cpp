@@ -25,7 +25,8 @@ std::optional<Path> picture_nearby(const Path& clip)
 
 std::optional<Bytes> make_thumbnail(Encoder& encoder, const Path& file, int width)
 {
-    auto scale = fmt::format("scale='min({},iw)':-2", width);
+    // A JPEG's colours are always BT.601's.
+    auto scale = fmt::format("scale='min({},iw)':-2:out_color_matrix=bt601", width);
     auto grab = [&](const Arguments& input, const std::string& filters) -> std::optional<Bytes> {
         auto jpeg = encoder.run(joined({{"-threads", "1"},
                                         input,

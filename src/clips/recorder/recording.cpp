@@ -131,10 +131,9 @@ Arguments Recording::arguments(const Encoder& encoder) const
     auto size = recorded_size(area_.size, settings_);
     auto filmed = area_;
     filmed.size = {area_.size.width & ~1u, area_.size.height & ~1u};
-    auto scale =
-        size == filmed.size ? "" : fmt::format(",scale={}:{}:flags=fast_bilinear", size.width, size.height);
-    auto filters = fmt::format("[{}:v]fps={}{},format={}[v]", tracks_.size(), settings_.fps, scale,
-                               Encoder::pixel_format(kind_));
+    auto filters = fmt::format(
+        "[{}:v]fps={},scale={}:{}:flags=fast_bilinear:out_color_matrix=bt709:out_range=tv,format={}[v]",
+        tracks_.size(), settings_.fps, size.width, size.height, Encoder::pixel_format(kind_));
     // Room for half a second, so that a busy PC costs no pictures.
     auto waiting = std::clamp<std::uint64_t>(most_waiting_bytes / (filmed.size.pixels() * 4), 8,
                                              std::max(settings_.fps / 2, 8u));
@@ -147,6 +146,7 @@ Arguments Recording::arguments(const Encoder& encoder) const
          {"-filter_complex", filters, "-map", "[v]"},
          sound_output,
          encoder.video_arguments(kind_, recorded_kbps(size, settings_), settings_.fps),
+         Encoder::colours(),
          {"-f", "segment", "-segment_time", std::to_string(Film::piece_length.count()), "-segment_format",
           "mpegts"},
          {"-segment_format_options", seamless, "-reset_timestamps", "0", Film::piece_names}});
