@@ -25,9 +25,11 @@ export default defineConfig({
     },
 });
 
-// Every file costs a start some milliseconds: what all views share comes in two, the rest with the view that needs it.
+// Every file costs a start some milliseconds: what all views share comes in two, what the main window begins with in a
+// third, and the rest with the view that needs it.
 function chunkOf(id: string) {
     if (id.includes("/node_modules/")) return "libraries";
+    if (/\/src\/features\/(frame|library)\/(?!views)/.test(id)) return "home";
     return /\/src\/(bridge(?!\/demo)|kit|prefs|start|store|text)\//.test(id) ? "page" : undefined;
 }
 

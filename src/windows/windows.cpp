@@ -14,6 +14,10 @@ namespace {
 
 constexpr auto dark = "#070908";
 
+// What the main window shows first is on its way while its page still loads.
+constexpr auto first_questions =
+    R"js(pexloNative.askAhead({ app_state: "app:changed", library_local: "library:changed" });)js";
+
 WindowOptions call_window(Shell& shell, std::string_view username, std::string_view name,
                           std::string_view start)
 {
@@ -61,7 +65,8 @@ void Windows::show_main()
                 .smallest_size = Size{900, 600},
                 .frame = false,
                 .background = dark,
-                .shows_loading = true});
+                .shows_loading = true,
+                .first_script = first_questions});
     refresh_seen("main");
 }
 

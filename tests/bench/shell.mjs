@@ -9,7 +9,7 @@ import { startChatter } from "../chatters.mjs";
 import { laySamplePc, openDesk, start, until } from "../driver.mjs";
 import { memoryOf, processorTime, threadsOf } from "../usage.mjs";
 import { master } from "../vault.mjs";
-import { timeToPaint } from "./window.mjs";
+import { timeToLibrary, timeToPaint } from "./window.mjs";
 
 export const needs = ["bare_window"];
 
@@ -24,7 +24,7 @@ export async function measure() {
         const bare = { desk, data: join(desk.folder, "bare"), program: process.env.PEXLO_BARE_WINDOW };
         const first = await startChatter(service, "mira", own);
         await equip(first.main).finally(first.stop);
-        return [await startRow(own, bare), ...(await runningRows(own, await bareMemory(bare)))];
+        return [...(await startRows(own, bare)), ...(await runningRows(own, await bareMemory(bare)))];
     } finally {
         await service.stop();
         await desk.close();
@@ -47,11 +47,15 @@ const beside = (name, own, bare, unit, limit) => ({
     note: `${Math.round(own)} and ${Math.round(bare)} ${unit}`,
 });
 
-async function startRow(own, bare) {
-    const times = [[], []];
-    for (let turn = 0; turn < 9; turn++)
-        for (const [i, options] of [own, bare].entries()) times[i].push(await timeToPaint(options));
-    return beside("from start to the painted main window", median(times[0]), median(times[1]), "ms", 1.15);
+async function startRows(own, bare) {
+    const measures = [() => timeToPaint(own), () => timeToLibrary(own), () => timeToPaint(bare)];
+    const times = measures.map(() => []);
+    for (let turn = 0; turn < 9; turn++) for (const [i, measure] of measures.entries()) times[i].push(await measure());
+    const [painted, readable, barePainted] = times.map(median);
+    return [
+        beside("from start to the painted main window", painted, barePainted, "ms", 1.15),
+        beside("from start to a library that can be read", readable, barePainted, "ms", 1.5),
+    ];
 }
 
 async function bareMemory(options) {

@@ -45,22 +45,28 @@ export async function measure() {
 }
 
 /** Milliseconds from a start with these options of the driver's to the first picture of its page. */
-export async function timeToPaint(options) {
+export const timeToPaint = (options) =>
+    timeTo(options, () => {
+        const [paint] = performance.getEntriesByName("first-contentful-paint");
+        return paint && performance.timeOrigin + paint.startTime;
+    });
+
+/** The same to the first picture with games in it. */
+export const timeToLibrary = (options) =>
+    timeTo(options, () => {
+        // What the page holds when a frame begins has been drawn when the next one does.
+        const drawn = globalThis.holdsGames;
+        globalThis.holdsGames = document.querySelector(".tile") !== null;
+        return drawn && performance.timeOrigin + performance.now();
+    });
+
+// `moment` is asked in the page at each frame, until it gives the time.
+async function timeTo(options, moment) {
     const started = await start(options);
     try {
         const page = await started.anyPage();
-        const painted = await page.evaluate(
-            () =>
-                new Promise((resolve) => {
-                    const look = () => {
-                        const [paint] = performance.getEntriesByName("first-contentful-paint");
-                        if (paint) resolve(performance.timeOrigin + paint.startTime);
-                        else setTimeout(look, 10);
-                    };
-                    look();
-                }),
-        );
-        return painted - started.launchedAt;
+        const reached = await page.waitForFunction(moment, { polling: "raf", timeout: 0 });
+        return (await reached.jsonValue()) - started.launchedAt;
     } finally {
         await started.kill();
     }

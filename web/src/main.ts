@@ -10,9 +10,8 @@ import "@/kit/base.css";
 const view = windows.find(({ name }) => name === windowName);
 const isMain = windowName === null;
 const loading = view ? view.load() : import("@/features/frame/App.vue");
-if (isMain)
-    void viewOf("library")?.load(); // most starts lead there
-else document.querySelector("#app")!.replaceChildren();
+const first = isMain ? viewOf("library")!.load() : null; // most starts lead there
+if (!isMain) document.querySelector("#app")!.replaceChildren();
 
 await connect();
 keepContextMenuToFields();
@@ -20,7 +19,9 @@ if (isMain || view?.prefs) startPrefs(isMain);
 if (isMain || view?.rest) startRest();
 if (isMain || view?.typing) startTypingSounds();
 
-createApp((await loading).default).mount("#app");
+const { default: component } = await loading;
+await first; // the logo stays until the games take its place
+createApp(component).mount("#app");
 
 // The browser's menu helps in a text field and nowhere else.
 function keepContextMenuToFields() {

@@ -13,7 +13,7 @@ namespace pexlo {
 namespace {
 
 constexpr auto bridge_script = R"js(
-const calls = new Map(), listeners = new Map(), channels = new Map(), early = [];
+const calls = new Map(), listeners = new Map(), channels = new Map(), early = [], asked = new Map();
 // A late answer to the page that was here before must not fit a call of this one.
 let native = null, last = crypto.getRandomValues(new Uint32Array(1))[0] >>> 2;
 
@@ -62,7 +62,7 @@ function base64Of(bytes) {
     return btoa(text);
 }
 
-function invoke(command, args) {
+function ask(command, args) {
     return new Promise((resolve, reject) => {
         const id = ++last;
         calls.set(id, [resolve, reject]);
@@ -71,6 +71,11 @@ function invoke(command, args) {
         if (native) send();
         else early.push(send);
     });
+}
+function invoke(command, args) {
+    const early = asked.get(command);
+    asked.delete(command);
+    return early?.catch(() => ask(command)) ?? ask(command, args);
 }
 function listen(event, handler) {
     const handlers = listeners.get(event) ?? new Set();
@@ -93,7 +98,15 @@ function channel(onMessage) {
     channels.set(id, onMessage);
     return "__CHANNEL__:" + id;
 }
-Object.defineProperty(window, "pexloNative", { value: Object.freeze({ ...facts, label, invoke, listen, channel }) });
+// For a first script, while the page's own still load: { command: event }. The answer is the page's when it asks, unless
+// the event has told of another one.
+function askAhead(questions) {
+    for (const [command, event] of Object.entries(questions)) {
+        listen(event, () => asked.delete(command));
+        asked.set(command, ask(command));
+    }
+}
+Object.defineProperty(window, "pexloNative", { value: Object.freeze({ ...facts, label, invoke, listen, channel, askAhead }) });
 Object.freeze(Object.prototype);
 )js";
 

@@ -31,8 +31,18 @@ interface Feature {
 
 const features = Object.values(import.meta.glob<Feature>("../features/*/views.ts", { eager: true }));
 
-export const views = features.flatMap((feature) => feature.views ?? []);
+export const views = features.flatMap((feature) => feature.views ?? []).map((view) => ({ ...view, load: once(view.load) }));
 export const windows = features.flatMap((feature) => feature.windows ?? []);
+
+// The engine gives a module that is there already only after it has painted, and a view would be empty until then.
+function once(load: Load): Load {
+    let loaded: ReturnType<Load> | undefined;
+    return () =>
+        (loaded ??= load().catch((failure) => {
+            loaded = undefined;
+            throw failure;
+        }));
+}
 
 export function viewOf(name: string) {
     return views.find((view) => view.name === name || (view.name.endsWith(":") && name.startsWith(view.name)));
