@@ -27,6 +27,7 @@ export { default as TextArea } from "./TextArea.vue";
 export { default as TextField } from "./TextField.vue";
 export { default as Toast } from "./Toast.vue";
 export { default as VirtualGrid } from "./VirtualGrid.vue";
+export { default as WindowBar } from "./WindowBar.vue";
 export { default as WindowButtons } from "./WindowButtons.vue";
 export { iconNamed } from "./icons";
 export { closeMenu, openMenu, type MenuEntry, type MenuItem } from "./menu";

@@ -70,14 +70,16 @@ export function applyPrefs() {
 }
 
 // What fits beside each other depends on the text size too, of which a media query knows nothing: styles ask for
-// data-room instead.
+// data-room instead, and for data-low.
 function fitText() {
     const root = document.documentElement;
     const wanted = prefs.accessibility.textSize * 1.04;
     const most = hasFrame ? Math.max(80, innerWidth / LEAST_ROOM / 0.16) : Infinity;
     root.style.fontSize = `${Math.round(Math.min(wanted, most) * 10) / 10}%`;
-    const width = innerWidth / Number.parseFloat(getComputedStyle(root).fontSize);
+    const letter = Number.parseFloat(getComputedStyle(root).fontSize);
+    const width = innerWidth / letter;
     root.dataset.room = width < 45 ? "tight" : width < 66 ? "narrow" : "wide";
+    root.toggleAttribute("data-low", innerHeight / letter < 22);
 }
 
 // Toasts are windows of their own, which the native side places and takes away.
