@@ -36,6 +36,12 @@ Seconds Film::finished() const
     return piece_length * std::max<std::ptrdiff_t>(std::ssize(all().pieces) - 1, 0);
 }
 
+std::int64_t Film::reaches() const
+{
+    auto pieces = all().pieces;
+    return pieces.empty() ? began_.load() : end_of(pieces.back());
+}
+
 Film::Scene Film::scene(std::int64_t from, std::int64_t until) const
 {
     Scene scene;

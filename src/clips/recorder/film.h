@@ -39,7 +39,8 @@ public:
     Hold keep_from(std::int64_t time);
 
     bool has_ended() const { return has_ended_; }
-    Seconds finished() const; // how much lies in complete pieces
+    Seconds finished() const;     // how much lies in complete pieces
+    std::int64_t reaches() const; // until when; on a busy PC that is a good while ago
     Scene all() const { return scene(INT64_MIN, INT64_MAX); }
     Scene scene(std::int64_t from, std::int64_t until) const; // the pieces that hold it
 

@@ -120,8 +120,9 @@ void Recorder::watch_recording(const RecorderSettings& settings)
     if (recording_->has_begun() && recording_->age() > healthy)
         failures_ = 0;
     auto kept = std::max(Seconds(settings.seconds), Seconds(minute_keepers_ > 0 ? 60 : 0));
-    recording_->film()->forget_before(core_.clock->unix_millis() -
-                                      Milliseconds(kept + kept_beyond_a_clip).count());
+    auto& film = *recording_->film();
+    film.forget_before(std::min(core_.clock->unix_millis(), film.reaches()) -
+                       Milliseconds(kept + kept_beyond_a_clip).count());
 }
 
 void Recorder::start_recording(const RecorderSettings& settings)

@@ -187,6 +187,20 @@ TEST_F(RecorderTest, AClipOutlivesItsRecording)
     EXPECT_EQ(folder_entries(films).size(), 1) << "the old film is gone";
 }
 
+TEST_F(RecorderTest, AClipIsWholeWhereTheEncoderLags)
+{
+    apply();
+    film(Seconds(14));
+    for (int i = 0; i < 10; ++i)
+        pass(Seconds(2));
+    auto clip = std::async(std::launch::async, [&] { return clips().saver.save_clip(); });
+    clock->await_sleepers(2); // it waits for the key's picture, which does not come
+    clock->advance(Seconds(4));
+    auto saved = clip.get();
+    ASSERT_TRUE(saved) << sentence(saved);
+    EXPECT_EQ(saved->seconds, 10);
+}
+
 TEST_F(RecorderTest, AMomentBecomesAClipWithItsMarker)
 {
     apply();

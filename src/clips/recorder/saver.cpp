@@ -103,7 +103,10 @@ Result<NewClip> Saver::save_clip()
     std::unique_lock one_at_a_time(joining_, std::try_to_lock);
     if (!one_at_a_time)
         return conclude(of_clips, said("Another clip is being made."));
-    return conclude(of_clips, join_clip(scene, game(), ""));
+    await_picture(*film, scene.until);
+    // As long as it was asked for, also where it has to end earlier.
+    auto from = std::min(scene.from, film->reaches() - (scene.until - scene.from));
+    return conclude(of_clips, join_clip(scene, from, game(), ""));
 }
 
 Result<NewClip> Saver::save_screenshot()
@@ -118,7 +121,8 @@ Result<NewClip> Saver::save_screenshot()
 
 void Saver::save_moment(const Moment& moment, const WantedScene& scene)
 {
-    auto saved = join_clip(scene, moment.game, moment.title);
+    await_picture(*scene.film, scene.until);
+    auto saved = join_clip(scene, scene.from, moment.game, moment.title);
     if (!saved)
         return show({"problem", of_clips.failed, saved.error().message()});
 
@@ -142,16 +146,15 @@ Result<> Saver::accept_request(Milliseconds pause)
     return {};
 }
 
-Result<Saver::Saved> Saver::join_clip(const WantedScene& wanted, const std::string& game,
+Result<Saver::Saved> Saver::join_clip(const WantedScene& wanted, std::int64_t from, const std::string& game,
                                       std::string_view title)
 {
     const auto& film = *wanted.film;
-    await_picture(film, wanted.until);
-    auto scene = film.scene(wanted.from, wanted.until);
+    auto scene = film.scene(from, wanted.until);
     if (scene.pieces.empty())
         return said(film.has_ended() ? "The recording ended before that."
                                      : "The PC was too busy to record that.");
-    auto from = std::max(wanted.from, scene.begins);
+    from = std::max(from, scene.begins);
 
     auto folder =
         TRY(made_folder(recorder_.output_folder(), game, "The folder for clips could not be made."));

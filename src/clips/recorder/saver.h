@@ -53,7 +53,8 @@ private:
     static const Wording of_clips, of_screenshots;
 
     Result<> accept_request(Milliseconds pause);
-    Result<Saved> join_clip(const WantedScene& scene, const std::string& game, std::string_view title);
+    Result<Saved> join_clip(const WantedScene& wanted, std::int64_t from, const std::string& game,
+                            std::string_view title);
     void await_picture(const Film& film, std::int64_t time);
     Result<Saved> take_screenshot();
 
