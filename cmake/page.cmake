@@ -5,7 +5,7 @@ set(page_folder ${CMAKE_BINARY_DIR}/page)
 set(page_pack ${CMAKE_BINARY_DIR}/page.pack)
 
 add_custom_command(OUTPUT ${page_pack}
-  COMMAND ${NODE} node_modules/vite/bin/vite.js build --logLevel warn --emptyOutDir --outDir ${page_folder}
+  COMMAND ${NODE} node_modules/vite/bin/vite.js build --mode program --logLevel warn --emptyOutDir --outDir ${page_folder}
   COMMAND ${NODE} ${CMAKE_SOURCE_DIR}/cmake/pack.mjs ${page_folder} ${page_pack}
   DEPENDS ${page_sources} web/index.html web/vite.config.ts web/package-lock.json cmake/pack.mjs
   WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}/web

@@ -40,7 +40,7 @@ let native = globalThis.pexloNative;
 
 /** Outside the program a demonstration answers, so that every view can be tried in a plain browser. */
 export async function connect() {
-    native ??= (await import("./demo")).demonstration();
+    if (import.meta.env.MODE !== "program") native ??= (await import("./demo")).demonstration();
 }
 
 function connected() {
