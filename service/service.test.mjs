@@ -210,8 +210,8 @@ test("a held request brings messages, typing and signals, each once", async () =
         ];
     };
     let held = poll();
-    await mira.post("A/app/messages/with/kora/typing");
-    assert.deepEqual(await held, [[], ["mira"], []]);
+    await mira.post("A/app/calls/signal", { callId: "call-0001", kind: "invite", payload: null, to: "kora" });
+    assert.deepEqual(await held, [[], [], [["invite", "mira"]]]);
     held = poll();
     const sent = await mira.post("A/app/messages", { to: "kora", body: "Hello", ref: "r1" });
     assert.deepEqual(await held, [[["Hello", false]], [], []]);
@@ -221,8 +221,8 @@ test("a held request brings messages, typing and signals, each once", async () =
         "sent again after a lost answer",
     );
     held = poll();
-    await mira.post("A/app/calls/signal", { callId: "call-0001", kind: "invite", payload: null, to: "kora" });
-    assert.deepEqual(await held, [[], [], [["invite", "mira"]]]);
+    await mira.post("A/app/messages/with/kora/typing");
+    assert.deepEqual(await held, [[], ["mira"], []]);
 
     held = poll();
     peer.revoke("kora");

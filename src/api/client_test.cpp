@@ -34,7 +34,7 @@ std::string message(std::string_view text)
     return to_json(std::map<std::string, std::string>{{"message", std::string(text)}});
 }
 
-TEST(ApiClient, understands_answers)
+TEST(ApiClient, UnderstandsAnswers)
 {
     std::string long_message;
     for (int i = 0; i < 400; ++i)
@@ -88,7 +88,7 @@ protected:
     ApiClient& api = *core->api;
 };
 
-TEST_F(ApiTest, signs_out_once_when_the_service_refuses_the_session)
+TEST_F(ApiTest, SignsOutOnceWhenTheServiceRefusesTheSession)
 {
     std::atomic<int> signed_out = 0;
     core->signed_out.listen([&] { ++signed_out; });
@@ -113,7 +113,7 @@ TEST_F(ApiTest, signs_out_once_when_the_service_refuses_the_session)
     EXPECT_EQ(signed_out, 1);
 }
 
-TEST_F(ApiTest, reads_records)
+TEST_F(ApiTest, ReadsRecords)
 {
     const struct {
         HttpAnswer answer;
@@ -137,7 +137,7 @@ TEST_F(ApiTest, reads_records)
     EXPECT_EQ(text_of(api_profile_get(api)), "rejected:502");
 }
 
-TEST_F(ApiTest, side_requests_that_are_refused_keep_the_session)
+TEST_F(ApiTest, SideRequestsThatAreRefusedKeepTheSession)
 {
     for (auto request :
          {"GET /app/modules", "GET /app/modules/staff", "PUT /app/modules/a", "GET /app/games/a",
@@ -158,7 +158,7 @@ TEST_F(ApiTest, side_requests_that_are_refused_keep_the_session)
     EXPECT_TRUE(api.has_token());
 }
 
-TEST_F(ApiTest, sends_only_what_there_is_to_say)
+TEST_F(ApiTest, SendsOnlyWhatThereIsToSay)
 {
     for (auto request :
          {"POST /presence", "POST /app/messages", "POST /app/calls/signal", "POST /app/community/files",
@@ -195,14 +195,14 @@ TEST_F(ApiTest, sends_only_what_there_is_to_say)
             "GET /store/apps/a%2Fb/release"));
 }
 
-TEST_F(ApiTest, stays_at_the_address_that_was_meant)
+TEST_F(ApiTest, StaysAtTheAddressThatWasMeant)
 {
     EXPECT_EQ(text_of(api_module_put(api, "..")), "rejected:400");
     EXPECT_EQ(text_of(api_module_put(api, "../..")), "rejected:404");
     EXPECT_THAT(sent(), ElementsAre("PUT /app/modules/..%2F.."));
 }
 
-TEST_F(ApiTest, follows_a_link_without_the_session)
+TEST_F(ApiTest, FollowsALinkWithoutTheSession)
 {
     const std::string id = "123e4567-e89b-42d3-a456-426614174000";
     const auto secret = Secret::copy_of("s3cret");
@@ -218,7 +218,7 @@ TEST_F(ApiTest, follows_a_link_without_the_session)
     EXPECT_THAT(asked[0].http.headers, ElementsAre(std::pair("X-Pexlo-Link", "s3cret")));
 }
 
-TEST_F(ApiTest, downloads_parts_of_files)
+TEST_F(ApiTest, DownloadsPartsOfFiles)
 {
     auto download = [&](HttpAnswer given) {
         answer("GET /app/community/files/f%2F1", std::move(given));
@@ -236,7 +236,7 @@ TEST_F(ApiTest, downloads_parts_of_files)
     EXPECT_EQ(download({404}), "rejected:404");
 }
 
-TEST_F(ApiTest, explains_refusals_that_the_service_leaves_unexplained)
+TEST_F(ApiTest, ExplainsRefusalsThatTheServiceLeavesUnexplained)
 {
     service->answer("POST /app/community/files", "", 413);
     EXPECT_EQ(text_of(api_community_file_upload(api, "a", {}, "")),

@@ -149,7 +149,7 @@ std::string described(const std::optional<HttpAnswer>& answer)
     return std::to_string(answer->status) + " " + came[static_cast<int>(answer->came)] + " " + answer->body;
 }
 
-TEST(Http, takes_whatever_a_peer_does)
+TEST(Http, TakesWhateverAPeerDoes)
 {
     const struct {
         std::string what;
@@ -191,7 +191,7 @@ TEST(Http, takes_whatever_a_peer_does)
     }
 }
 
-TEST(Http, hands_a_long_body_on_in_order_and_holds_the_line_back_meanwhile)
+TEST(Http, HandsALongBodyOnInOrderAndHoldsTheLineBackMeanwhile)
 {
     std::string body;
     for (int i = 0; body.size() < 40'000'000; ++i)
@@ -227,7 +227,7 @@ TEST(Http, hands_a_long_body_on_in_order_and_holds_the_line_back_meanwhile)
     EXPECT_LT(largest, 5'000'000);
 }
 
-TEST(Http, stops_although_nothing_comes)
+TEST(Http, StopsAlthoughNothingComes)
 {
     std::stop_source stop;
     std::promise<void> over;
@@ -245,7 +245,7 @@ TEST(Http, stops_although_nothing_comes)
     over.set_value();
 }
 
-TEST(Http, sends_nothing_that_is_unsafe)
+TEST(Http, SendsNothingThatIsUnsafe)
 {
     Peer peer, stranger("elsewhere.test");
     for (auto* each : {&peer, &stranger})
@@ -266,7 +266,7 @@ TEST(Http, sends_nothing_that_is_unsafe)
     EXPECT_EQ(peer.request + stranger.request, "");
 }
 
-TEST(Http, uploads_at_once_and_tells_how_much_came)
+TEST(Http, UploadsAtOnceAndTellsHowMuchCame)
 {
     Peer peer;
     const std::string large(1'000'000, 'x');
@@ -300,7 +300,7 @@ TEST(Http, uploads_at_once_and_tells_how_much_came)
                       Not(HasSubstr("Expect")), testing::EndsWith(large)));
 }
 
-TEST(Http, is_not_held_up_by_a_lookup_that_hangs)
+TEST(Http, IsNotHeldUpByALookupThatHangs)
 {
     Peer peer;
     peer.serve([](SSL* ssl) { say(ssl, "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n"); });
@@ -312,7 +312,7 @@ TEST(Http, is_not_held_up_by_a_lookup_that_hangs)
     lookup_may_end.release();
 }
 
-TEST(Http, repeats_nothing_but_questions)
+TEST(Http, RepeatsNothingButQuestions)
 {
     Peer peer;
     std::string swallowed; // on a connection that had served before, and then died
@@ -336,7 +336,7 @@ TEST(Http, repeats_nothing_but_questions)
     EXPECT_EQ(swallowed, "POST.GET.");
 }
 
-TEST(Http, ends_its_requests_when_the_program_stops)
+TEST(Http, EndsItsRequestsWhenTheProgramStops)
 {
     std::promise<void> asked, over;
     Peer peer;

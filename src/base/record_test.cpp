@@ -52,7 +52,7 @@ std::string nested(int levels)
     return std::string(levels, '[') + std::string(levels, ']');
 }
 
-TEST(Record, is_read_from_json)
+TEST(Record, IsReadFromJson)
 {
     constexpr auto pet = read_and_write<Pet>;
     constexpr auto numbers = read_and_write<Numbers>;
@@ -121,7 +121,7 @@ TEST(Record, is_read_from_json)
         EXPECT_EQ(read(text), result) << text;
 }
 
-TEST(Record, is_written_as_json)
+TEST(Record, IsWrittenAsJson)
 {
     Pet pet{"Zoë \"Z\"\n\x01\x7f/", "Ann", Mood::Calm, false, {"sit"}};
     EXPECT_EQ(to_json(pet),

@@ -31,7 +31,7 @@ bool heap_holds_run_of(char byte)
     return run == 24;
 }
 
-TEST(Secret, leaves_nothing_in_freed_memory_when_a_record_is_read_and_written)
+TEST(Secret, LeavesNothingInFreedMemoryWhenARecordIsReadAndWritten)
 {
 #ifdef SANITIZED
     GTEST_SKIP() << "the sanitizers have a heap of their own";

@@ -19,7 +19,7 @@ std::string read_and_write(std::string_view text)
 }
 
 // Only what goes beyond the rules that all records share.
-TEST(Records, have_their_own_rules)
+TEST(Records, HaveTheirOwnRules)
 {
     constexpr auto source = read_and_write<Source>;
     constexpr auto crop = read_and_write<Crop>;
@@ -60,7 +60,7 @@ TEST(Records, have_their_own_rules)
                             R"("pricing":"FREE","owned":false,"installed":"1"})");
 }
 
-TEST(LinkPreview, is_tidied)
+TEST(LinkPreview, IsTidied)
 {
     auto tidied = [](std::string_view text) {
         auto preview = from_json<LinkPreview>(text).value();
