@@ -4,6 +4,7 @@
 #include <array>
 
 #include "api/client.h"
+#include "base/change.h"
 #include "base/text.h"
 #include "connection/connection.h"
 #include "connection/pairing.h"
@@ -27,10 +28,10 @@ AppStateRecord app_state(Core& core)
             app.playing.copy(), app.sync.copy(),       app.update.copy(),  epic.value_or(EpicState())};
 }
 
-Settings settings_set(Core& core, SettingsChange change)
+Settings settings_set(Core& core, Change<Settings> change)
 {
     auto settings = core.app->change_settings(change);
-    core.emit_changed("app:changed");
+    core.emit(events::app_changed);
     return settings;
 }
 

@@ -70,7 +70,7 @@ TEST_F(AppTest, SettingsOutliveTheProgram)
 TEST_F(AppTest, SigningOutTellsThePagesLastAndKeepsTheSettings)
 {
     start();
-    core->app->change_settings({.closeToTray = false});
+    core->app->change_settings([](Settings& settings) { settings.closeToTray = false; });
     core->app->profile.set(Profile{.username = "ann"});
     core->app->rate_prompt.set(RatePrompt{.key = "STEAM:1"});
     shell.take_events();

@@ -18,7 +18,7 @@ TEST(Features, EveryCommandOfTheTablesHasABody)
     }
 }
 
-// Registering refuses a command without a row, or whose function takes other arguments than its row names.
+// Registering refuses a command without a row, or whose function is not what its row says.
 TEST(Features, CommandsAreWhatTheirTablesSay)
 {
     Commands commands;
@@ -26,7 +26,12 @@ TEST(Features, CommandsAreWhatTheirTablesSay)
     EXPECT_EQ(commands.find("app_state")->mode, Commands::Mode::Sync);
     EXPECT_EQ(commands.find("unpair")->mode, Commands::Mode::Async);
     EXPECT_DEATH(commands.add("no_such_command", [] {}), "stands in no commands.tsv");
-    EXPECT_DEATH(Commands().add("open_on_pexlo", [] {}), "another number of keys");
+    EXPECT_DEATH(Commands().add("open_on_pexlo", [] {}),
+                 "its row names 1 arguments, and its function takes 0");
+    EXPECT_DEATH(Commands().add("open_on_pexlo", [](bool) {}),
+                 R"(its row says "path: string", and its function takes "boolean")");
+    EXPECT_DEATH(Commands().add("open_on_pexlo", [](std::string path) { return path; }),
+                 R"(its row says that it answers "null", and its function answers "string")");
 }
 
 }

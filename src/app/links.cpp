@@ -5,6 +5,7 @@
 #include "base/argument.h"
 #include "base/text.h"
 #include "core/app_state.h"
+#include "records/chat.h"
 #include "shop/shop.h"
 #include "windows/windows.h"
 
@@ -52,7 +53,8 @@ bool open_links(Core& core, const std::vector<std::string>& arguments)
         if (!is_uuid_text(server) || !is_uuid_text(channel))
             continue;
         core.app->pending_channel.set({{server, channel}});
-        core.windows->tell_main("community:open", {{"server", server}, {"channel", channel}});
+        core.windows->tell_main(events::community_open,
+                                CommunityTarget{.channel = channel, .server = server});
         return true;
     }
     for (const auto& argument : arguments) {
@@ -60,7 +62,7 @@ bool open_links(Core& core, const std::vector<std::string>& arguments)
         if (!code || !is_invitation(*code))
             continue;
         core.app->pending_invite.set(std::string(*code));
-        core.windows->tell_main("community:invite", {{"code", *code}});
+        core.windows->tell_main(events::community_invite, CommunityInvitation{std::string(*code)});
         return true;
     }
     return false;

@@ -13,9 +13,13 @@ void load_settings(Core& core)
         if (auto settings = from_json<Settings>(*kept))
             core.app->settings.set(*settings);
 
-    core.app->settings_changed.listen([&core](const Settings& before, const Settings& now) {
+    auto keeping = std::make_shared<std::mutex>();
+    core.app->settings_changed.listen([&core, keeping](const Settings& before, const Settings& changed) {
+        // One after the other, and read here: of two changes at once the later one stays.
+        std::scoped_lock alone(*keeping);
+        auto now = core.app->settings.copy();
         (void)core.store->kv_set("settings", to_json(now));
-        if (now.launchAtStartup != before.launchAtStartup)
+        if (changed.launchAtStartup != before.launchAtStartup)
             (void)core.system.autostart->set(now.launchAtStartup);
     });
 }

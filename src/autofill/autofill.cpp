@@ -217,7 +217,9 @@ void begin_autofill(Core& core)
 void add_autofill_commands(Commands& commands)
 {
     commands.add("vault_fill_get", [](Core& core) { return core.app->settings.copy().vaultFill; });
-    commands.add("vault_fill_set", [](Core& core, bool on) { core.app->change_settings({.vaultFill = on}); });
+    commands.add("vault_fill_set", [](Core& core, bool on) {
+        core.app->change_settings([&](Settings& settings) { settings.vaultFill = on; });
+    });
     commands.add("vault_fill_close", [](Core& core) { core.autofill->dismiss(); });
     commands.add("vault_fill_card", [](Core& core) -> Result<std::optional<FillCard>> {
         TRY(core.modules->require("vault"));

@@ -63,7 +63,7 @@ TEST_F(AutofillTest, TheOfferFollowsTheFormInFront)
     EXPECT_EQ(offered(), "nothing");
     browser->page.address = "bank.example/login";
     EXPECT_EQ(offered(), "bank.example, locked");
-    core.app->change_settings({.vaultFill = false});
+    core.app->change_settings([](Settings& settings) { settings.vaultFill = false; });
     EXPECT_EQ(offered(0), "nothing");
     EXPECT_EQ(offered(), "nothing");
 }

@@ -1,5 +1,6 @@
 #include "base/record.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -82,7 +83,7 @@ bool read_array_form(Reading& reading, const ParsedJson& from, void* record, con
                 return reading.inside(i);
         } else if (fields[i].rule == FieldRule::Plain) {
             return reading.fail(fmt::format("invalid length {}, expected struct {} with {} element{}", i,
-                                            type.name, fields.size(), fields.size() == 1 ? "" : "s"));
+                                            type.cited_as, fields.size(), fields.size() == 1 ? "" : "s"));
         }
     }
     if (from.size() > fields.size())
@@ -191,7 +192,22 @@ bool read_record(Reading& reading, const ParsedJson& from, void* record, const R
         return read_object_form(reading, from, record, type);
     if (from.is_array())
         return read_array_form(reading, from, record, type);
-    return reading.wrong_kind(from, fmt::format("struct {}", type.name));
+    return reading.wrong_kind(from, fmt::format("struct {}", type.cited_as));
+}
+
+bool read_over(Reading& reading, const ParsedJson& from, void* record, const RecordType& type)
+{
+    if (!from.is_object())
+        return reading.wrong_kind(from, fmt::format("struct {}", type.cited_as));
+    std::size_t position = 0;
+    for (const auto& [key, value] : from.get_ref<const ParsedJson::object_t&>()) {
+        auto field = std::ranges::find(type.fields, std::string_view(key), &RecordField::key);
+        if (field != type.fields.end() && !value.is_null() &&
+            !field->type->read(reading, value, member_of(record, *field)))
+            return reading.inside(position);
+        ++position;
+    }
+    return true;
 }
 
 void write_record(JsonWriter& writer, const void* record, const RecordType& type)

@@ -97,10 +97,13 @@ inline constexpr std::size_t most_record_fields = 64;
 
 struct RecordType {
     std::string_view name;
+    std::string_view cited_as; // by errors
     std::span<const RecordField> fields;
 };
 
 bool read_record(Reading&, const ParsedJson&, void* record, const RecordType&);
+// Only the keys that are there and not null; the other members keep their values.
+bool read_over(Reading&, const ParsedJson&, void* record, const RecordType&);
 void write_record(JsonWriter&, const void* record, const RecordType&);
 void write_members(JsonWriter&, const void* record, const RecordType&); // without the brackets
 
@@ -320,6 +323,20 @@ struct Value<std::array<T, N>> {
     }
 };
 
+// Is only written.
+template <class First, class Second>
+struct Value<std::pair<First, Second>> {
+    static void write(JsonWriter& writer, const std::pair<First, Second>& values)
+    {
+        writer.begin('[');
+        writer.element();
+        write_value(writer, values.first);
+        writer.element();
+        write_value(writer, values.second);
+        writer.end(']');
+    }
+};
+
 // Of a repeated key the last occurrence counts.
 template <class T>
 struct Value<std::map<std::string, T>> {
@@ -424,6 +441,10 @@ std::string to_json(const T& value, JsonWriter::Layout layout)
     constexpr std::span<const std::string_view> spellings(Enumeration)                                       \
     {                                                                                                        \
         return Enumeration##_spellings;                                                                      \
+    }                                                                                                        \
+    [[maybe_unused]] constexpr std::string_view name_of_type(Enumeration)                                    \
+    {                                                                                                        \
+        return #Enumeration;                                                                                 \
     }
 
 #define RECORD(Type, ...) RECORD_CITED(Type, #Type, __VA_ARGS__)
@@ -439,7 +460,7 @@ std::string to_json(const T& value, JsonWriter::Layout layout)
         static constexpr ::pexlo::RecordField fields[] = {RECORD_EACH(__VA_ARGS__)};                         \
         _Pragma("GCC diagnostic pop")                                                                        \
         static_assert(std::size(fields) <= ::pexlo::most_record_fields);                                     \
-        static constexpr ::pexlo::RecordType type{cited, fields};                                            \
+        static constexpr ::pexlo::RecordType type{#Type, cited, fields};                                            \
         return type;                                                                                         \
     }
 // clang-format on

@@ -58,7 +58,7 @@ Result<> Calls::open(const std::string& username, const std::string& mode)
     // The window of the last call may still be there: it begins the next one.
     if (core_.shell.find(call_window_label(username))) {
         state_.lock()->wanted = {username, mode, core_.clock->uptime()};
-        emit_to_window(username, "call:wanted", to_json(mode));
+        emit_to_window(username, events::call_wanted, mode);
     }
     auto person = core_.connection->people->known(username);
     return core_.windows->open_call(username, person ? person->displayName : username, mode);
@@ -100,7 +100,7 @@ Result<> Calls::answer(const std::string& call_id, bool accept)
 
     if (!accept) {
         drop_prepared_window(call->username);
-        core_.emit("call:declined", call_id);
+        core_.emit(events::call_declined, call_id);
         finish({.username = call->username, .id = call_id, .incoming = true});
         return {};
     }
@@ -108,7 +108,7 @@ Result<> Calls::answer(const std::string& call_id, bool accept)
         window_closed(call_window_label(call->username));
         return opened;
     }
-    emit_to_window(call->username, "call:accepted", to_json(call_id));
+    emit_to_window(call->username, events::call_accepted, call_id);
     return {};
 }
 
@@ -319,7 +319,7 @@ bool Calls::end_ringing(const std::string& username, const std::string& call_id)
         core_.system.sound->stop_playing();
         core_.toasts->close_call();
         drop_prepared_window(username);
-        core_.emit("call:ringing-ended", call_id);
+        core_.emit(events::call_ringing_ended, call_id);
     }
     return rang;
 }
@@ -342,10 +342,11 @@ void Calls::pass_on(const CallSignal& signal)
             queue.pop_front();
         queue.push_back({now, signal});
     });
-    emit_to_window(signal.from, "call:signal", to_json(signal));
+    emit_to_window(signal.from, events::call_signal, signal);
 }
 
-void Calls::emit_to_window(const std::string& username, std::string_view event, std::string_view payload)
+template <class Payload>
+void Calls::emit_to_window(const std::string& username, const Event<Payload>& event, const Payload& payload)
 {
     if (auto window = core_.shell.find(call_window_label(username)))
         window->emit(event, payload);
@@ -353,7 +354,7 @@ void Calls::emit_to_window(const std::string& username, std::string_view event, 
 
 void Calls::tell_active(const std::string& username, bool active)
 {
-    core_.emit("call:active", json{{"active", active}, {"username", username}});
+    core_.emit(events::call_active, CallActive{.active = active, .username = username});
     core_.windows->set_at_work(call_window_label(username), "call", active);
 }
 

@@ -78,7 +78,8 @@ private:
     bool end_ringing(const std::string& username, const std::string& call_id);
     void drop_prepared_window(const std::string& username);
     void pass_on(const CallSignal& signal);
-    void emit_to_window(const std::string& username, std::string_view event, std::string_view payload);
+    template <class Payload>
+    void emit_to_window(const std::string& username, const Event<Payload>& event, const Payload& payload);
     void tell_active(const std::string& username, bool active);
     void finish(const Call& call, Attempts attempts = Attempts::Several);
 

@@ -109,7 +109,7 @@ void VoiceKeys::tell(std::string_view action)
     if (action == "overlay")
         overlay_key_pressed.emit();
     else
-        core_.emit("keybind", std::string(action));
+        core_.emit(events::keybind, std::string(action));
 }
 
 }

@@ -29,7 +29,8 @@ void record_played_with_friends(Core& core, const FriendsActivity& activity)
             people.push_back({playing.username, playing.displayName, playing.avatarUrl});
     if (auto partner = core.calls->talking_to();
         partner && std::ranges::find(people, *partner, &Mate::username) == people.end()) {
-        auto known = core.connection->people->known(*partner).value_or(ChatPerson{*partner, *partner});
+        auto known = core.connection->people->known(*partner).value_or(
+            ChatPerson{.username = *partner, .displayName = *partner});
         people.push_back({known.username, known.displayName, known.avatarUrl});
     }
     core.clips->library.played_with.record(core.clock->unix_millis(), people);

@@ -220,7 +220,8 @@ Result<ChatMessage> clips_send(Core& core, std::string id, std::string to, std::
     TRY(validate_username(to));
     auto file = TRY(read_outgoing(path, SentAs::Clip));
     auto uploaded = TRY(upload_sealed_chat_file(core, std::move(file.name), std::move(file.content)));
-    return seal_and_send_message(core, {to, note.value_or(""), TRY(random_uuid()), {uploaded.id}});
+    return seal_and_send_message(
+        core, {.to = to, .text = note.value_or(""), .reference = TRY(random_uuid()), .files = {uploaded.id}});
 }
 
 // ---- The editor ----

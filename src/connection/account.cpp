@@ -74,7 +74,7 @@ void Account::load_token()
         core_.api->set_token(std::move(kept->token));
     }
     core_.signed_in.emit();
-    core_.emit_changed("app:changed");
+    core_.emit(events::app_changed);
     core_.connection->library->sync();
 }
 

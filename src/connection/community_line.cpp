@@ -66,7 +66,7 @@ Milliseconds CommunityLine::poll()
 
 void CommunityLine::tell_page(const std::vector<json>& events, bool reset)
 {
-    core_.windows->tell_main("community:events", {{"events", events}, {"reset", reset}});
+    core_.windows->tell_main(events::community_events, CommunityNews{.events = events, .reset = reset});
 }
 
 }

@@ -29,7 +29,7 @@ protected:
     {
         EXPECT_TRUE(core->store->replace_installed(
             {{.external_id = "1", .name = "Foo", .source = GameSource::Steam}}, 1));
-        core->app->change_settings({.discordPresence = true});
+        core->app->change_settings([](Settings& settings) { settings.discordPresence = true; });
         play("Foo");
     }
 
@@ -104,7 +104,7 @@ TEST_F(DiscordTest, ShowsTheGameUntilThePersonSaysNo)
     EXPECT_EQ(shown["assets"]["large_image"], "https://service.test/apple-touch-icon.png");
 
     clock->await_sleepers(1);
-    core->app->change_settings({.discordPresence = false});
+    core->app->change_settings([](Settings& settings) { settings.discordPresence = false; });
     clock->await_sleepers(1);
     EXPECT_EQ(pexlo->read(1, Milliseconds(0)), "") << "too soon after the last one";
     clock->advance(Seconds(4));

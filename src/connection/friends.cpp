@@ -62,7 +62,7 @@ void Friends::refresh()
     if (!activity)
         return;
     core_.connection->friends_seen.emit(*activity);
-    core_.emit_changed("friends:changed");
+    core_.emit(events::friends_changed);
     if (toasts)
         show_who_began(activity->now);
     else

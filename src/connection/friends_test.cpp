@@ -99,7 +99,10 @@ TEST_F(FriendsTest, AsksOnlyForWhoWantsToKnowOrIsSeen)
     } cases[] = {{true, false, 45, 1}, {false, true, 240, 1}, {false, false, 240, 0}};
     core->connection->friends->begin();
     for (auto [toasts, share, wait, expected] : cases) {
-        core->app->change_settings({.friendToasts = toasts, .sharePresence = share});
+        core->app->change_settings([&](Settings& settings) {
+            settings.friendToasts = toasts;
+            settings.sharePresence = share;
+        });
         pass(Seconds(300)); // the present wait was begun under other settings
         clock->await_sleepers(1);
         looks();

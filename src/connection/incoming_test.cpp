@@ -142,7 +142,7 @@ TEST_F(MessagesTest, WhoLooksAtTheChatOrWantsPeaceGetsNoNote)
     EXPECT_FALSE(noted());
     EXPECT_EQ(chat->attention_asked, 0);
     core->app->do_not_disturb = false;
-    core->app->change_settings({.messageToasts = false});
+    core->app->change_settings([](Settings& settings) { settings.messageToasts = false; });
     EXPECT_FALSE(noted());
     EXPECT_EQ(chat->attention_asked, 1);
 }
@@ -178,7 +178,7 @@ protected:
     PhoneTest()
     {
         core->app->profile.set(Profile{.username = "sam"});
-        core->app->change_settings({.phoneRemote = true});
+        core->app->change_settings([](Settings& settings) { settings.phoneRemote = true; });
         service->answer("GET /app/setup", R"({"you":"this-pc"})");
         service->answer("POST /app/remote/result", "", 204);
         EXPECT_TRUE(core->store->replace_installed(
@@ -246,11 +246,11 @@ TEST_F(PhoneTest, OnlyASignedFreshRequestForThisPcStartsAGame)
         EXPECT_EQ(outcome(text), word) << text;
     EXPECT_EQ(outcome(by_phone(elsewhere), "other-pc"), "-");
     EXPECT_EQ(outcome(by_phone(request()), "this-pc", "kora"), "-");
-    core->app->change_settings({.phoneRemote = false});
+    core->app->change_settings([](Settings& settings) { settings.phoneRemote = false; });
     EXPECT_EQ(outcome(by_phone(request())), "off");
     EXPECT_THAT(pc.opener->opened.copy(), IsEmpty());
 
-    core->app->change_settings({.phoneRemote = true});
+    core->app->change_settings([](Settings& settings) { settings.phoneRemote = true; });
     auto good = by_phone(request("play", "foo", -30'000));
     EXPECT_EQ(outcome(good), "started");
     EXPECT_EQ(note(), "Your phone started Foo on this PC.");

@@ -103,7 +103,7 @@ void LibrarySync::look_up()
             break;
     }
     if (news)
-        core_.emit_changed("library:changed");
+        core_.emit(events::library_changed);
 }
 
 Result<std::vector<LookupResult>> LibrarySync::look_up(const std::vector<LocalGame>& games)

@@ -125,9 +125,9 @@ Milliseconds MessageLine::fetch_inbox()
     setup_e2e_keys(core_);
     link_poll_announced(core_);
     purge_old_sealed_file_records(core_);
-    core_.emit_changed("messages:changed");
+    core_.emit(events::messages_changed);
     // What came before these cursors is told to nobody.
-    core_.emit_changed("messages:missed");
+    core_.emit(events::messages_missed);
     return Milliseconds(0);
 }
 
@@ -147,10 +147,10 @@ Milliseconds MessageLine::poll()
     bool empty = news->items.empty() && news->signals.empty();
     take_messages(std::move(news->items));
     if (is_back)
-        core_.emit_changed("messages:missed");
+        core_.emit(events::messages_missed);
     news->typing.resize(std::min(news->typing.size(), most_typing));
     if (!news->typing.empty())
-        core_.emit("messages:typing", news->typing);
+        core_.emit(events::messages_typing, news->typing);
     take_signals(std::move(news->signals));
     return empty ? pause_after_nothing(core_.clock->uptime() - started) : Milliseconds(0);
 }
@@ -162,8 +162,8 @@ void MessageLine::take_messages(std::vector<ChatMessage> messages)
     messages = open_new_messages(core_, std::move(messages));
     if (account_left_) // while keys and games were fetched
         return;
-    core_.emit("messages:new", messages);
-    core_.emit_changed("messages:changed");
+    core_.emit(events::messages_new, messages);
+    core_.emit(events::messages_changed);
     note_direct_messages(core_, messages);
 }
 

@@ -116,7 +116,7 @@ TEST_F(MessageLineTest, ThePhoneMayWakeAPcThatItMayControl)
     EXPECT_EQ(service->await("PUT /app/device/wake").body(), json({{"macs", json::array()}}));
     EXPECT_EQ(service->await("PUT /app/device/specs").body()["cpu"], "Test Processor");
 
-    core->app->change_settings({.phoneRemote = true});
+    core->app->change_settings([](Settings& settings) { settings.phoneRemote = true; });
     EXPECT_EQ(service->await("PUT /app/remote/allowed").body(), json({{"allowed", true}}));
     EXPECT_EQ(service->await("PUT /app/device/wake").body(),
               json({{"macs", {"0A:00:00:00:00:02", "0A:00:00:00:00:03"}}}));

@@ -113,7 +113,10 @@ void note_direct_messages(Core& core, const std::vector<ChatMessage>& messages)
     if (!core.app->settings.copy().messageToasts)
         return;
     auto person = core.connection->people->resolve(last->with);
-    show(core, {person.username, person.displayName, person.avatarUrl, message_toast_text(*last)});
+    show(core, {.username = person.username,
+                .displayName = person.displayName,
+                .avatarUrl = person.avatarUrl,
+                .text = message_toast_text(*last)});
 }
 
 void note_community_events(Core& core, const std::vector<json>& events)

@@ -113,7 +113,7 @@ void Pairing::await_approval(Offer& offer)
         if (!collected && collected.error().kind() != Error::Kind::Offline &&
             collected.error().status() != 502) { // The service no longer knows this offer.
             if (offer_.copy().get() == &offer)
-                core_.emit_changed("pairing:expired");
+                core_.emit(events::pairing_expired, std::nullopt);
             return;
         }
     }
@@ -126,9 +126,9 @@ void Pairing::sign_in(Secret token, Offer& offer)
     if (auto signed_in = connection.account->sign_in(std::move(token)); !signed_in) {
         const auto& failure = signed_in.error();
         if (failure.kind() == Error::Kind::Said)
-            core_.emit("pairing:expired", failure.text());
+            core_.emit(events::pairing_expired, failure.text());
         else if (failure.kind() != Error::Kind::Offline) // The service took the token back.
-            core_.emit_changed("pairing:expired");
+            core_.emit(events::pairing_expired, std::nullopt);
         return;
     }
     if (offer.link)
@@ -136,14 +136,14 @@ void Pairing::sign_in(Secret token, Offer& offer)
     auto profile = connection.account->read_profile();
     (void)core_.system.autostart->set(core_.app->settings.copy().launchAtStartup);
     connection.library->sync();
-    core_.emit_changed("app:changed");
+    core_.emit(events::app_changed);
 
     // The service went away between the two answers: the account's name comes once it is back.
     while (!profile && profile.error().kind() == Error::Kind::Offline &&
            core_.clock->wait(between_profiles)) {
         profile = connection.account->read_profile();
         if (profile)
-            core_.emit_changed("app:changed");
+            core_.emit(events::app_changed);
     }
 }
 

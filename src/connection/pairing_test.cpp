@@ -71,7 +71,7 @@ TEST_F(PairingTest, APcShowsItsCodesUntilItIsApprovedAndThenKnowsItsAccount)
     clock->await_sleepers(1);
     service->answer("POST /pairing/collect", R"({"approved":true,"token":"the token"})");
     service->answer("GET /profile", profile);
-    core->app->change_settings({.launchAtStartup = true});
+    core->app->change_settings([](Settings& settings) { settings.launchAtStartup = true; });
     next_question();
     EXPECT_EQ(authorization(service->await("GET /profile")), "Bearer the token");
     clock->await_sleepers(1); // the library waits for the launchers

@@ -35,7 +35,10 @@ protected:
         core->app->playing_changed.emit();
         return service->await("POST /presence").body();
     }
-    void share(bool on) { core->app->change_settings({.sharePresence = on}); }
+    void share(bool on)
+    {
+        core->app->change_settings([&](Settings& settings) { settings.sharePresence = on; });
+    }
 };
 
 SdkPresence sdk(bool same_game)

@@ -105,7 +105,7 @@ SessionReports::Sent SessionReports::send_all()
         core_.app->sync.lock()->lastOkAt = unix_to_rfc3339_utc(now);
         core_.library->refresh_pending_uploads();
         note(true);
-        core_.emit_changed("library:changed");
+        core_.emit(events::library_changed);
     }
 }
 
@@ -113,7 +113,7 @@ SessionReports::Sent SessionReports::send_all()
 void SessionReports::note(bool reachable)
 {
     if (std::exchange(core_.app->sync.lock()->offline, !reachable) == reachable)
-        core_.emit_changed("app:changed");
+        core_.emit(events::app_changed);
 }
 
 void SessionReports::ask_for_rating()

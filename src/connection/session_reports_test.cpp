@@ -169,7 +169,7 @@ TEST_F(SessionReportsTest, AsksForARatingWhereOneIsMissing)
     core->connection->sessions->send_soon();
     clock->await_sleepers(1);
     EXPECT_EQ(core->app->rate_prompt.exchange(std::nullopt), asked[0]);
-    core->app->change_settings({.ratePrompts = false});
+    core->app->change_settings([](Settings& settings) { settings.ratePrompts = false; });
     core->connection->sessions->send_soon();
     clock->await_sleepers(1);
     EXPECT_FALSE(core->app->rate_prompt.copy());

@@ -14,7 +14,7 @@ void refresh_profile(Core& core)
         return;
     if (!core.connection->account->read_profile())
         return;
-    core.emit_changed("app:changed");
+    core.emit(events::app_changed);
     core.connection->library->report();
 }
 

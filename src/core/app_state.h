@@ -26,7 +26,8 @@ public:
     Guarded<std::optional<std::array<std::string, 2>>> pending_channel; // a server and its channel
     Guarded<std::optional<std::string>> pending_invite;
 
-    Settings change_settings(const SettingsChange& change); // gives them as they are afterwards
+    // Gives them as they are afterwards.
+    Settings change_settings(const std::function<void(Settings&)>& change);
 
     Signal<const Settings&, const Settings&> settings_changed; // as they were before, and are now
     Signal<> playing_changed; // another game is being played or none, or friends may see more or less of it

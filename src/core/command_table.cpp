@@ -29,6 +29,16 @@ const std::map<std::string_view, std::vector<std::string_view>>& shell_commands(
     return commands;
 }
 
+// "key: string; force: boolean, optional", or "none"
+std::vector<CommandArgument> read_arguments(std::string_view text)
+{
+    std::vector<CommandArgument> arguments;
+    for (auto argument : split(text, ';'))
+        if (auto colon = argument.find(':'); colon != argument.npos)
+            arguments.push_back({trim(argument.substr(0, colon)), trim(argument.substr(colon + 1))});
+    return arguments;
+}
+
 std::map<std::string_view, CommandEntry> read_table()
 {
     std::map<std::string_view, CommandEntry> table;
@@ -36,22 +46,11 @@ std::map<std::string_view, CommandEntry> read_table()
         auto columns = split(line, '\t');
         if (columns.size() != 5 || columns[0] == "command")
             continue;
-        table[columns[0]] = {columns[1], columns[2], split(columns[4], ',')};
+        table[columns[0]] = {columns[1], read_arguments(columns[2]), columns[3], split(columns[4], ',')};
     }
     return table;
 }
 
-}
-
-std::vector<std::string_view> CommandEntry::keys() const
-{
-    std::vector<std::string_view> keys;
-    for (auto argument : split(arguments, ';')) {
-        argument = trim(argument);
-        if (auto colon = argument.find(':'); colon != argument.npos)
-            keys.push_back(argument.substr(0, colon));
-    }
-    return keys;
 }
 
 const std::map<std::string_view, CommandEntry>& command_table()

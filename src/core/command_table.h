@@ -7,12 +7,15 @@
 
 namespace pexlo {
 
-struct CommandEntry {
-    std::string_view mode;                 // "sync", "async"
-    std::string_view arguments;            // "core; key: string; force: boolean, optional"
-    std::vector<std::string_view> windows; // patterns of labels: "main", "chat-*"
+struct CommandArgument {
+    std::string_view key, type; // "force", "boolean, optional"
+};
 
-    std::vector<std::string_view> keys() const; // of the arguments that the page sends
+struct CommandEntry {
+    std::string_view mode; // "sync", "async"
+    std::vector<CommandArgument> arguments;
+    std::string_view answer;
+    std::vector<std::string_view> windows; // patterns of labels: "main", "chat-*"
 };
 
 const std::map<std::string_view, CommandEntry>& command_table();

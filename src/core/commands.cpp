@@ -20,15 +20,28 @@ namespace {
 
 }
 
-void Commands::add_checked(std::string_view name, std::size_t argument_count,
+void Commands::add_checked(std::string_view name, const Signature& signature,
                            std::function<Answer(const CommandCall&, const Keys&)> run)
 {
     auto row = command_table().find(name);
     if (row == command_table().end())
         refuse_registration(name, "it stands in no commands.tsv");
-    auto keys = row->second.keys();
-    if (keys.size() != argument_count)
-        refuse_registration(name, "its row names another number of keys than its function takes");
+    const auto& arguments = row->second.arguments;
+    if (arguments.size() != signature.arguments.size())
+        refuse_registration(name, fmt::format("its row names {} arguments, and its function takes {}",
+                                              arguments.size(), signature.arguments.size()));
+    Keys keys;
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        const auto& [key, type] = arguments[i];
+        if (type != signature.arguments[i])
+            refuse_registration(name, fmt::format("its row says \"{}: {}\", and its function takes \"{}\"",
+                                                  key, type, signature.arguments[i]));
+        keys.push_back(key);
+    }
+    if (row->second.answer != signature.answer)
+        refuse_registration(
+            name, fmt::format("its row says that it answers \"{}\", and its function answers \"{}\"",
+                              row->second.answer, signature.answer));
     Command command{row->second.mode == "sync" ? Mode::Sync : Mode::Async,
                     [keys, run = std::move(run)](const CommandCall& call) { return run(call, keys); }};
     if (!commands_.try_emplace(std::string(name), std::move(command)).second)

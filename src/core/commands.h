@@ -1,5 +1,5 @@
 // Commands that the page may call. One is a plain function: its parameters are its arguments, its return type
-// is its answer. Its row in commands.tsv gives keys, mode and windows; the rest follows from the signature:
+// is its answer. Its row in commands.tsv gives keys, mode and windows, and names the types for the page:
 //
 //     Result<TotpCode> vault_totp(Core& core, std::string id);
 //     commands.add("vault_totp", vault_totp);
@@ -20,6 +20,7 @@
 #include "base/record.h"
 #include "base/result.h"
 #include "core/core.h"
+#include "core/row_type.h"
 #include "shell/shell.h"
 
 namespace pexlo {
@@ -50,7 +51,14 @@ public:
 
 private:
     using Keys = std::vector<std::string_view>;
-    void add_checked(std::string_view name, std::size_t argument_count,
+    // What a function takes from the page and what it answers, as its row must say.
+    struct Signature {
+        std::vector<std::string> arguments;
+        std::string answer;
+    };
+    template <class Answered, class... Parameters>
+    static Signature signature(Answered (*)(Parameters...));
+    void add_checked(std::string_view name, const Signature& signature,
                      std::function<Answer(const CommandCall&, const Keys&)> run);
 
     std::map<std::string, Command, std::less<>> commands_;
@@ -153,18 +161,33 @@ Answer run_command(const CommandCall& call, const std::vector<std::string_view>&
     }
 }
 
+template <class T>
+std::string argument_type()
+{
+    if constexpr (is_optional<T>)
+        return row_type<typename T::value_type>() + ", optional";
+    else
+        return row_type<T>();
+}
+
 template <class Answered, class... Parameters>
-constexpr std::size_t count_arguments(Answered (*)(Parameters...))
+Commands::Signature Commands::signature(Answered (*)(Parameters...))
 {
     using These = CommandParameters<Parameters...>;
-    return sizeof...(Parameters) - These::core - These::window;
+    constexpr std::size_t first = These::core + These::window;
+    return [&]<std::size_t... I>(std::index_sequence<I...>)
+    {
+        return Signature{{argument_type<std::remove_cvref_t<typename These::template At<first + I>>>()...},
+                         row_type<Answered>()};
+    }
+    (std::make_index_sequence<sizeof...(Parameters) - first>());
 }
 
 template <class Body>
 void Commands::add(std::string_view name, Body body)
 {
     auto function = +body; // a plain function, or a lambda without captures
-    add_checked(name, count_arguments(function), [function](const CommandCall& call, const Keys& keys) {
+    add_checked(name, signature(function), [function](const CommandCall& call, const Keys& keys) {
         return run_command(call, keys, function, function);
     });
 }

@@ -5,32 +5,33 @@
 #include "core/command_table.h"
 #include "core/dispatch.h"
 #include "platform/fake/fake_platform.h"
+#include "records/overlay.h"
+#include "records/people.h"
+#include "records/share.h"
 #include "shell/fake/fake_shell.h"
 
 namespace pexlo {
 
 namespace {
 
-struct Sum {
-    int value = 0;
-    std::string who;
-    RECORD(Sum, value, who)
-};
-
-Result<Sum> rate(Core&, const WindowPtr& window, std::string slug, std::int32_t value)
+Result<ActivityPage> feed(Core&, const WindowPtr& window, std::string scope, std::int32_t page)
 {
-    if (slug == "missing")
+    if (scope == "missing")
         return rejected(404);
-    return Sum{value, window->label()};
+    return ActivityPage{.page = page, .more = window->label() == "main"};
+}
+
+std::vector<BoundKey> bind(std::vector<KeyBinding> keys)
+{
+    return {{.action = keys[0].action, .key = keys[0].key}};
 }
 
 // Answers with the last of its optional arguments.
-std::optional<bool> share(std::string, std::string, std::shared_ptr<Channel> frames, bool,
-                          std::shared_ptr<Channel>, std::optional<bool>, std::optional<bool>,
-                          std::optional<bool> encoded)
+ShareStarted share(std::string, std::string, std::shared_ptr<Channel> frames, bool, std::shared_ptr<Channel>,
+                   std::optional<bool>, std::optional<bool>, std::optional<bool> encoded)
 {
     frames->send_text("1");
-    return encoded;
+    return {.encoded = encoded.value_or(false)};
 }
 
 // One window's page that calls commands, as a page of the program does.
@@ -38,13 +39,12 @@ class CommandsTest : public testing::Test {
 protected:
     CommandsTest()
     {
-        // Under names of the real table, whose permissions hold.
-        commands.add("rate_game", rate);
+        // Under names of the real table, whose types and permissions hold.
+        commands.add("activity_feed", feed);
         commands.add(
-            "set_status", +[](Core&, std::string slug, std::optional<std::string>) { return slug; });
+            "clips_thumb", +[](Core&, std::string id, std::optional<std::int32_t>) { return id; });
         commands.add("share_start", share);
-        commands.add(
-            "settings_set", +[](Sum sum) { return sum; });
+        commands.add("keybinds_set", bind);
         main = *shell.open({.label = "main"});
     }
 
@@ -79,33 +79,38 @@ TEST_F(CommandsTest, EveryCallGetsItsOneAnswer)
     };
     for (
         auto [command, arguments, answer] : {
-            Case{"rate_game", R"({"slug":"a","value":4,"other":[]})", R"({"value":4,"who":"main"})"},
-            {"rate_game", R"({"slug":"missing","value":4})", R"("rejected:404")"},
-            {"rate_game", R"({"value":4})",
-             R"("invalid args `slug` for command `rate_game`: command rate_game missing required key slug")"},
-            {"rate_game", R"([])",
-             R"("invalid args `slug` for command `rate_game`: command rate_game missing required key slug")"},
-            {"rate_game", R"({"slug":"a","value":4.0})",
-             R"("invalid args `value` for command `rate_game`: invalid type: floating point number, expected i32")"},
-            {"set_status", R"({"slug":"é\n"})", R"("é\n")"},
-            {"settings_set", R"({"settings":{"value":"x","who":"a","value":2}})", R"({"value":2,"who":"a"})"},
+            Case{"activity_feed", R"({"scope":"a","page":4,"other":[]})",
+                 R"({"items":[],"page":4,"more":true})"},
+            {"activity_feed", R"({"scope":"missing","page":4})", R"("rejected:404")"},
+            {"activity_feed", R"({"page":4})",
+             R"("invalid args `scope` for command `activity_feed`: command activity_feed missing required key scope")"},
+            {"activity_feed", R"([])",
+             R"("invalid args `scope` for command `activity_feed`: command activity_feed missing required key scope")"},
+            {"activity_feed", R"({"scope":"a","page":4.0})",
+             R"("invalid args `page` for command `activity_feed`: invalid type: floating point number, expected i32")"},
+            {"clips_thumb", R"({"id":"é\n"})", R"("é\n")"},
+            {"keybinds_set", R"({"bindings":[{"key":"F8","action":"mute","key":"F9"}]})",
+             R"([{"action":"mute","key":"F9","error":null}])"},
             {"share_start", R"({"id":"","quality":"","frames":"7"})",
              R"("invalid channel value `7`, expected a string in the `__CHANNEL__:ID` format")"},
-            {"Rate_game", "{}", R"("Command Rate_game not allowed by ACL")"},
+            {"Activity_feed", "{}", R"("Command Activity_feed not allowed by ACL")"},
             {"call_answer", "{}", R"("Command call_answer not allowed by ACL")"},
             {"vault_list", "{}", R"("Command vault_list not found")"},
         })
         EXPECT_EQ(call(command, arguments), answer) << command << arguments;
     std::string sharing =
         R"({"id":"","quality":"","frames":"__CHANNEL__:7","withSound":false,"sound":"__CHANNEL__:8")";
-    EXPECT_EQ(call("share_start", sharing + "}"), "null");
+    std::string not_encoded = R"({"sound":false,"raw":false,"encoded":false})";
+    EXPECT_EQ(call("share_start", sharing + "}"), not_encoded);
     EXPECT_THAT(shell.channels["__CHANNEL__:7"]->messages.copy(), testing::ElementsAre("1"));
-    EXPECT_EQ(call("share_start", sharing + R"(,"encoded":null})"), "null");
-    EXPECT_EQ(call("share_start", sharing + R"(,"encoded":true})"), "true");
-    EXPECT_THAT(call("rate_game", "bytes", true), testing::HasSubstr("used a bytes payload"));
+    EXPECT_EQ(call("share_start", sharing + R"(,"encoded":null})"), not_encoded);
+    EXPECT_THAT(call("share_start", sharing + R"(,"encoded":true})"),
+                testing::HasSubstr(R"("encoded":true)"));
+    EXPECT_THAT(call("activity_feed", "bytes", true), testing::HasSubstr("used a bytes payload"));
 
     own_page = false;
-    EXPECT_EQ(call("rate_game", R"({"slug":"a","value":4})"), R"("Command rate_game not allowed by ACL")");
+    EXPECT_EQ(call("activity_feed", R"({"scope":"a","page":4})"),
+              R"("Command activity_feed not allowed by ACL")");
 }
 
 TEST_F(CommandsTest, NothingRunsBeforeTheProgramIsSetUp)
@@ -113,8 +118,8 @@ TEST_F(CommandsTest, NothingRunsBeforeTheProgramIsSetUp)
     Dispatch early(commands, [] { return nullptr; });
     std::string answer;
     auto note = [&answer](std::string json) { answer = json; };
-    early.handle({"rate_game", R"({"slug":"a","value":4})", false, main, true, note, note});
-    EXPECT_THAT(answer, testing::HasSubstr("state not managed for field `core` on command `rate_game`"));
+    early.handle({"activity_feed", R"({"scope":"a","page":4})", false, main, true, note, note});
+    EXPECT_THAT(answer, testing::HasSubstr("state not managed for field `core` on command `activity_feed`"));
 }
 
 TEST_F(CommandsTest, PagesListenAndMoveTheirWindow)

@@ -1,5 +1,6 @@
 #include "core/core.h"
 
+#include "records/games.h"
 #include "shell/shell.h"
 
 namespace pexlo {
@@ -11,6 +12,7 @@ Core::Core(Shell& the_shell, Platform the_system, std::shared_ptr<Clock> the_clo
     , clock(std::move(the_clock))
     , version(std::move(the_version))
     , data_folder(std::move(the_data_folder))
+    , pages_(the_shell)
 {}
 
 Core::~Core()
@@ -29,18 +31,8 @@ void Core::sign_out(SignOut who)
 {
     signed_out.emit(who);
     // The pages now see a PC without an account.
-    emit_changed("app:changed");
-    emit_changed("library:changed");
-}
-
-void Core::emit_changed(std::string_view event)
-{
-    emit_json(event, "null");
-}
-
-void Core::emit_json(std::string_view event, std::string_view payload)
-{
-    shell.emit(event, payload);
+    emit(events::app_changed);
+    emit(events::library_changed);
 }
 
 }

@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "base/clock.h"
+#include "base/event.h"
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/jobs.h"
-#include "base/record.h"
 #include "base/signal.h"
 #include "platform/platform.h"
 
@@ -84,14 +84,12 @@ public:
     std::shared_ptr<GameSdk> sdk;
     std::shared_ptr<Updates> updates;
 
-    // To every window that listens.
-    void emit_changed(std::string_view event); // without data
-    template <class T>
-    void emit(std::string_view event, const T& payload)
+    // To the pages of all windows.
+    template <class Payload, class... Given>
+    void emit(const Event<Payload>& event, const Given&... payload)
     {
-        emit_json(event, to_json(payload));
+        pages_.emit(event, payload...);
     }
-    void emit_json(std::string_view event, std::string_view payload);
 
     // Forgets the account: its token, its data, and whatever runs for it.
     void sign_out(SignOut who = SignOut::ByPerson);
@@ -105,6 +103,7 @@ public:
     void run(std::function<void()> job) { jobs_.run(std::move(job)); }
 
 private:
+    EventTarget& pages_; // the shell, which is only known by name here
     JobPool jobs_;
 };
 

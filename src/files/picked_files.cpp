@@ -10,21 +10,21 @@ namespace pexlo {
 
 namespace {
 
-// "community:drag" to the main window's page, "chat:drag" to a chat's.
-void offer_dropped(Core& core, const WindowEvent& event, std::string_view topic)
+void offer_dropped(Core& core, const WindowEvent& event, const Event<bool>& drag,
+                   const Event<std::vector<PickedFile>>& dropped)
 {
     using Kind = WindowEvent::Kind;
-    auto tell = [&](std::string_view what, const auto& payload) {
+    auto tell = [&](const auto& happened, const auto& payload) {
         if (auto window = core.shell.find(event.label))
-            window->emit(std::string(topic) + std::string(what), to_json(payload));
+            window->emit(happened, payload);
     };
     if (event.kind == Kind::FilesDragged)
-        return tell(":drag", true);
+        return tell(drag, true);
     if (event.kind != Kind::DragLeft && event.kind != Kind::FilesDropped)
         return;
-    tell(":drag", false);
+    tell(drag, false);
     if (auto files = core.picked_files->add({event.paths.begin(), event.paths.end()}); !files.empty())
-        tell(":dropped", files);
+        tell(dropped, files);
 }
 
 }
@@ -64,9 +64,9 @@ void make_picked_files(Core& core)
     core.picked_files = std::make_shared<PickedFiles>();
     core.windows->happened.listen([&core](const WindowEvent& event) {
         if (event.label.starts_with("chat-"))
-            offer_dropped(core, event, "chat");
+            offer_dropped(core, event, events::chat_drag, events::chat_dropped);
         else if (event.label == "main" && core.modules->is_installed("community"))
-            offer_dropped(core, event, "community");
+            offer_dropped(core, event, events::community_drag, events::community_dropped);
     });
 }
 

@@ -318,8 +318,8 @@ Result<ImportSummary> EpicImport::import_games(std::string_view code)
                                   to_json(EpicState{unix_to_rfc3339_utc(now), imported.games}));
         return imported;
     }));
-    core_.emit_changed("library:changed");
-    core_.emit_changed("app:changed");
+    core_.emit(events::library_changed);
+    core_.emit(events::app_changed);
     core_.library->games_added.emit();
     return ImportSummary{counts.games, counts.with_hours, played.has_value(), owned.unnamed};
 }
@@ -327,7 +327,7 @@ Result<ImportSummary> EpicImport::import_games(std::string_view code)
 void EpicImport::report(std::string_view stage, std::optional<ImportSummary> summary,
                         std::optional<std::string> error)
 {
-    core_.emit("epic:state", EpicImportStatus{std::string(stage), summary, std::move(error)});
+    core_.emit(events::epic_state, EpicImportStatus{std::string(stage), summary, std::move(error)});
 }
 
 void add_epic_commands(Commands& commands)

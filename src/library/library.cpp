@@ -31,7 +31,7 @@ constexpr Milliseconds same_click = Seconds(4);
 void Library::rescan()
 {
     scan_launchers();
-    core_.emit_changed("library:changed");
+    core_.emit(events::library_changed);
 }
 
 void Library::scan_launchers()
@@ -120,7 +120,7 @@ void Library::add_found_game(const OutsideGame& found, int account)
     bool ignored = is_ignored(found); // asks the disk, and so outside the lock
     if (!write_for(account, [&] { return add_to_list(found, ignored); }).value_or(false))
         return;
-    core_.emit_changed("library:changed");
+    core_.emit(events::library_changed);
     games_added.emit();
 }
 
@@ -155,8 +155,8 @@ Result<> Library::forget_game(std::string_view key)
     }
     show_ended(key);
     refresh_pending_uploads();
-    core_.emit_changed("library:changed");
-    core_.emit_changed("app:changed");
+    core_.emit(events::library_changed);
+    core_.emit(events::app_changed);
     return {};
 }
 

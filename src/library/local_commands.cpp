@@ -50,6 +50,7 @@ LibraryGame library_game(LocalGame game, const std::map<std::string, SteamPlay>&
 // A list of LibraryGame, written while it is read: with thousands of games, fresh memory for lists of them
 // costs more than all the rest.
 struct WrittenLibrary {
+    using WrittenFrom = std::vector<LibraryGame>;
     std::string text;
 };
 
@@ -90,7 +91,7 @@ Result<> game_set_earlier_hours(Core& core, std::string key, double hours)
     if (!(hours >= 0 && hours <= 10'000))
         return rejected(400);
     TRY(core.store->set_earlier_minutes(key, std::llround(hours * 60)));
-    core.emit_changed("library:changed");
+    core.emit(events::library_changed);
     return {};
 }
 
@@ -127,7 +128,7 @@ Result<> game_add_manual(Core& core, std::string path, std::string name)
         return said("You said that one is not a game. Take it off that list first.");
     core.library->rescan();
     core.library->games_added.emit();
-    core.emit_changed("app:changed");
+    core.emit(events::app_changed);
     return {};
 }
 
@@ -149,7 +150,7 @@ Result<> activity_show(Core& core, std::string key, bool on)
     auto playing = core.app->playing.copy();
     if (playing && playing->key == key)
         core.app->playing_changed.emit();
-    core.emit_changed("app:changed");
+    core.emit(events::app_changed);
     return {};
 }
 

@@ -42,7 +42,7 @@ Result<> set_status(Core& core, std::string slug, LibraryStatus status)
     TRY(core.api->send(
         {.method = "PUT", .path = game_path(slug) + "/status", .body = {{"status", spelling(status)}}}));
     (void)core.store->patch_cards_for_slug(slug, std::nullopt, status);
-    core.emit_changed("library:changed");
+    core.emit(events::library_changed);
     return {};
 }
 
@@ -53,7 +53,7 @@ Result<> rate_game(Core& core, std::string slug, std::int32_t value)
         return rejected(400);
     TRY(core.api->send({.method = "PUT", .path = game_path(slug) + "/rating", .body = {{"value", value}}}));
     (void)core.store->patch_cards_for_slug(slug, value, std::nullopt);
-    core.emit_changed("library:changed");
+    core.emit(events::library_changed);
     return {};
 }
 

@@ -116,7 +116,7 @@ void TrackerLoop::pass()
 void TrackerLoop::handle(const GameStarted& started)
 {
     library_.show_started(started);
-    core_.emit_changed("app:changed");
+    core_.emit(events::app_changed);
 }
 
 void TrackerLoop::handle(const GameEnded& ended)
@@ -126,7 +126,7 @@ void TrackerLoop::handle(const GameEnded& ended)
         record(*ended.session);
         tell_of_sessions();
     }
-    core_.emit_changed("app:changed");
+    core_.emit(events::app_changed);
 }
 
 void TrackerLoop::handle(const OutsideGame& found)
@@ -162,7 +162,7 @@ void TrackerLoop::record_again()
 void TrackerLoop::tell_of_sessions()
 {
     library_.refresh_pending_uploads();
-    core_.emit_changed("library:changed");
+    core_.emit(events::library_changed);
     library_.session_recorded.emit();
 }
 

@@ -67,7 +67,7 @@ LinkHostStatus LinkHost::status() const
 void LinkHost::emit_state()
 {
     // Read on the window thread, so that no older state overtakes a newer one.
-    core_.shell.post([this] { core_.windows->tell_main("link:state", read_json(to_json(status()))); });
+    core_.shell.post([this] { core_.windows->tell_main(events::link_state, status()); });
 }
 
 void LinkHost::change_prefs(const std::function<void(LinkPrefs&)>& change)

@@ -28,7 +28,7 @@ std::vector<CatalogEntry> check_staff_modules(Core& core)
     for (const auto& entry : offered->modules)
         allowed.push_back(entry.id);
     if (core.modules->prune(allowed))
-        core.emit_changed("modules:changed");
+        core.emit(events::modules_changed);
     return std::move(offered->modules);
 }
 

@@ -46,8 +46,8 @@ Result<> check_is_no_older(const Core& core, const CatalogEntry& entry)
 Result<Bytes> download_package(Core& core, const CatalogEntry& entry)
 {
     auto tell = [&](std::uint64_t received, std::uint64_t) {
-        core.emit_json("module:progress",
-                       write_json({{"id", entry.id}, {"received", received}, {"total", entry.size}}));
+        core.emit(events::module_progress,
+                  ModuleProgress{.id = entry.id, .received = received, .total = entry.size});
     };
     auto bytes = download(
         *core.api, {.from = (entry.staff ? "/app/modules/staff/files/" : "/modules/files/") + entry.file,
@@ -107,7 +107,7 @@ Result<> module_install(Core& core, std::string id)
     // Where this fails, the next look at the catalogue makes up for it.
     if (account_may_know(id, entry->staff))
         (void)api_module_put(*core.api, id);
-    core.emit_changed("modules:changed");
+    core.emit(events::modules_changed);
     return {};
 }
 
@@ -116,7 +116,7 @@ Result<> module_remove(Core& core, std::string id)
     if (!is_module_id(id) && !core.modules->is_installed(id))
         return rejected(400);
     TRY(core.modules->remove(id));
-    core.emit_changed("modules:changed");
+    core.emit(events::modules_changed);
     return {};
 }
 

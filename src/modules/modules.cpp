@@ -124,7 +124,7 @@ void make_modules(Core& core)
     core.modules = std::make_shared<Modules>(core.data_folder / "modules");
     core.signed_out.listen([&core] {
         if (core.modules->prune({}))
-            core.emit_changed("modules:changed");
+            core.emit(events::modules_changed);
     });
 }
 
@@ -141,7 +141,7 @@ std::optional<SchemeContent> serve_module_scheme(Core& core, const SchemeRequest
     auto type = name.ends_with(".js")    ? "text/javascript"
                 : name.ends_with(".css") ? "text/css"
                                          : "application/octet-stream";
-    return SchemeContent{type, *std::move(content)};
+    return SchemeContent{.type = type, .bytes = *std::move(content)};
 }
 
 }

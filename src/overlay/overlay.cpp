@@ -109,14 +109,13 @@ Result<> overlay_voice_do(Core& core, std::string action)
 {
     if (action != "mute" && action != "deafen" && action != "leave")
         return rejected(400);
-    core.emit("keybind", action);
+    core.emit(events::keybind, action);
     return {};
 }
 
-json overlay_voice_state(Core& core)
+std::pair<OverlaySettings, std::optional<VoiceShown>> overlay_voice_state(Core& core)
 {
-    return json::array(
-        {read_json(to_json(core.overlay->settings.copy())), read_json(to_json(core.overlay->card.voice()))});
+    return {core.overlay->settings.copy(), core.overlay->card.voice()};
 }
 
 }
@@ -170,7 +169,7 @@ void Overlay::apply(const OverlaySettings& now)
         panel.destroy();
     core_.toasts->placement.set(now.notesAt.transform([](ScreenPlace at) { return Point{at[0], at[1]}; }));
     if (auto window = core_.shell.find(VoiceCard::label))
-        window->emit("overlay:settings", to_json(now));
+        window->emit(events::overlay_settings, now);
     card.refresh();
 }
 

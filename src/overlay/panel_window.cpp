@@ -60,7 +60,7 @@ void PanelWindow::open()
     window->show();
     window->focus();
     core_.windows->refresh_seen(label);
-    window->emit("overlay:open", "null");
+    window->emit(events::overlay_open);
 }
 
 void PanelWindow::hide(Keyboard keyboard)

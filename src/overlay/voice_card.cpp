@@ -33,18 +33,17 @@ void VoiceCard::set_voice(const std::string& owner, std::optional<VoiceShown> vo
 {
     if (voice)
         tidy(*voice);
-    auto payload = to_json(voice);
     bool changed = told_.with([&](Told& told) {
-        if (told.owner == owner ? to_json(told.voice) == payload : !voice)
+        if (told.owner == owner ? told.voice == voice : !voice)
             return false;
-        told = {owner, std::move(voice)};
+        told = {owner, voice};
         return true;
     });
     if (!changed)
         return;
     for (auto listener : {label, PanelWindow::label})
         if (auto window = core_.shell.find(listener))
-            window->emit("overlay:voice", payload);
+            window->emit(events::overlay_voice, voice);
     refresh();
 }
 

@@ -1,7 +1,7 @@
 // The program's overall state, as the page sees it.
 #pragma once
 
-#include "base/record.h"
+#include "base/event.h"
 
 namespace pexlo {
 
@@ -21,14 +21,6 @@ struct Settings {
     RECORD(Settings, launchAtStartup, closeToTray, friendToasts, DEFAULTED(messageToasts), ratePrompts,
            sharePresence, DEFAULTED(detectOtherGames), DEFAULTED(onboarded), DEFAULTED(phoneRemote),
            DEFAULTED(discordPresence), DEFAULTED(vaultFill))
-};
-
-// Only what is there changes.
-struct SettingsChange {
-    std::optional<bool> launchAtStartup, closeToTray, friendToasts, messageToasts, ratePrompts, sharePresence,
-        detectOtherGames, onboarded, phoneRemote, discordPresence, vaultFill;
-    RECORD(SettingsChange, launchAtStartup, closeToTray, friendToasts, messageToasts, ratePrompts,
-           sharePresence, detectOtherGames, onboarded, phoneRemote, discordPresence, vaultFill)
 };
 
 struct Profile {
@@ -84,5 +76,12 @@ struct AppStateRecord {
     EpicState epic;
     RECORD_CITED(AppStateRecord, "AppState", version, paired, profile, settings, playing, sync, update, epic)
 };
+
+namespace events {
+inline constexpr Event<> app_changed{"app:changed"};
+inline constexpr Event<> update_changed{"update:changed"};
+inline constexpr Event<> open_game{"open:game"};
+inline constexpr Event<bool> module_seen{"module:seen"}; // whether anybody can see the window
+}
 
 }

@@ -1,6 +1,7 @@
 // Messages between people, and the calls that are set up through them.
 #pragma once
 
+#include "base/event.h"
 #include "records/games.h"
 
 namespace pexlo {
@@ -136,5 +137,48 @@ struct Gifs {
     std::vector<Gif> items;
     RECORD(Gifs, DEFAULTED(available), DEFAULTED(items))
 };
+
+struct CallActive {
+    bool active = false;
+    std::string username;
+    RECORD(CallActive, active, username)
+};
+
+struct CommunityNews {
+    std::vector<json> events;
+    bool reset = false; // the page reads everything anew
+    RECORD(CommunityNews, events, reset)
+};
+
+struct CommunityTarget {
+    std::string channel, server;
+    RECORD(CommunityTarget, channel, server)
+};
+
+struct CommunityInvitation {
+    std::string code;
+    RECORD(CommunityInvitation, code)
+};
+
+namespace events {
+inline constexpr Event<std::vector<ChatMessage>> messages_new{"messages:new"};
+inline constexpr Event<> messages_changed{"messages:changed"};
+inline constexpr Event<> messages_missed{"messages:missed"};
+inline constexpr Event<std::vector<std::string>> messages_typing{"messages:typing"};
+inline constexpr Event<> message_toast_update{"message-toast:update"};
+inline constexpr Event<bool> chat_drag{"chat:drag"};
+inline constexpr Event<std::vector<PickedFile>> chat_dropped{"chat:dropped"};
+inline constexpr Event<bool> community_drag{"community:drag"};
+inline constexpr Event<std::vector<PickedFile>> community_dropped{"community:dropped"};
+inline constexpr Event<CommunityNews> community_events{"community:events"};
+inline constexpr Event<CommunityTarget> community_open{"community:open"};
+inline constexpr Event<CommunityInvitation> community_invite{"community:invite"};
+inline constexpr Event<std::string> call_wanted{"call:wanted"};
+inline constexpr Event<std::string> call_accepted{"call:accepted"};
+inline constexpr Event<std::string> call_declined{"call:declined"};
+inline constexpr Event<std::string> call_ringing_ended{"call:ringing-ended"};
+inline constexpr Event<CallSignal> call_signal{"call:signal"};
+inline constexpr Event<CallActive> call_active{"call:active"};
+}
 
 }

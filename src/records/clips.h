@@ -1,7 +1,7 @@
 // Clips and screenshots: the recorder, the library and the editor.
 #pragma once
 
-#include "base/record.h"
+#include "base/event.h"
 
 namespace pexlo {
 
@@ -230,5 +230,13 @@ struct ExportResult {
     bool copied = false; // to the clipboard
     RECORD(ExportResult, id, name, size, seconds, copied)
 };
+
+namespace events {
+inline constexpr Event<NewClip> clips_new{"clips:new"};
+inline constexpr Event<ClipProgress> clips_progress{"clips:progress"};
+inline constexpr Event<> clips_recorder{"clips:recorder"};
+inline constexpr Event<InstallProgress> clips_install{"clips:install"};
+inline constexpr Event<> clip_toast_update{"clip-toast:update"};
+}
 
 }

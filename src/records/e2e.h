@@ -2,6 +2,7 @@
 // and signatures are base64.
 #pragma once
 
+#include "base/event.h"
 #include "records/chat.h"
 #include "records/qr_code.h"
 
@@ -169,5 +170,9 @@ struct GroupSync {
     std::vector<std::string> changed;
     RECORD(GroupSync, state, epoch, without, changed)
 };
+
+namespace events {
+inline constexpr Event<> e2e_changed{"e2e:changed"};
+}
 
 }

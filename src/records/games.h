@@ -1,6 +1,7 @@
 // Games: in the library of this PC, at the service, and in what the two tell each other.
 #pragma once
 
+#include "base/event.h"
 #include "records/app.h"
 
 namespace pexlo {
@@ -202,5 +203,10 @@ struct RunningProgram {
     std::string exe, name, path;
     RECORD(RunningProgram, exe, name, path)
 };
+
+namespace events {
+inline constexpr Event<> library_changed{"library:changed"};
+inline constexpr Event<EpicImportStatus> epic_state{"epic:state"};
+}
 
 }

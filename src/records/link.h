@@ -4,7 +4,7 @@
 
 #include <variant>
 
-#include "base/record.h"
+#include "base/event.h"
 #include "records/qr_code.h"
 
 namespace pexlo {
@@ -171,5 +171,13 @@ struct ShowPayload {
     std::string thumb;    // base64
     RECORD(ShowPayload, v, name, what, at, thumb)
 };
+
+namespace events {
+inline constexpr Event<std::optional<std::string>> pairing_expired{"pairing:expired"};
+inline constexpr Event<LinkFlow> link_asked{"link:asked"};
+inline constexpr Event<LinkFlow> link_changed{"link:changed"};
+inline constexpr Event<LinkHostStatus> link_state{"link:state"};
+inline constexpr Event<std::string> link_problem{"link:problem"};
+}
 
 }

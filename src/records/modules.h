@@ -1,7 +1,7 @@
 // Add-ons: on offer, packed, installed.
 #pragma once
 
-#include "base/record.h"
+#include "base/event.h"
 
 namespace pexlo {
 
@@ -63,5 +63,16 @@ struct AccountModules {
     std::vector<AccountModule> modules;
     RECORD_CITED(AccountModules, "Answer", DEFAULTED(modules))
 };
+
+struct ModuleProgress {
+    std::string id;
+    std::uint64_t received = 0, total = 0; // bytes
+    RECORD(ModuleProgress, id, received, total)
+};
+
+namespace events {
+inline constexpr Event<> modules_changed{"modules:changed"};
+inline constexpr Event<ModuleProgress> module_progress{"module:progress"};
+}
 
 }

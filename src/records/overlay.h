@@ -1,6 +1,7 @@
 // What lies over a running game: the people in the call, and a panel.
 #pragma once
 
+#include "base/event.h"
 #include "records/app.h"
 
 namespace pexlo {
@@ -63,5 +64,12 @@ struct BoundKey {
     std::optional<std::string> error; // why the key could not be taken
     RECORD(BoundKey, action, key, error)
 };
+
+namespace events {
+inline constexpr Event<> overlay_open{"overlay:open"};
+inline constexpr Event<OverlaySettings> overlay_settings{"overlay:settings"};
+inline constexpr Event<std::optional<VoiceShown>> overlay_voice{"overlay:voice"};
+inline constexpr Event<std::string> keybind{"keybind"};
+}
 
 }

@@ -1,7 +1,7 @@
 // Friends: what they play, and what they did.
 #pragma once
 
-#include "base/record.h"
+#include "base/event.h"
 
 namespace pexlo {
 
@@ -59,5 +59,9 @@ struct ActivityPage {
     bool more = false;
     RECORD(ActivityPage, items, page, more)
 };
+
+namespace events {
+inline constexpr Event<> friends_changed{"friends:changed"};
+}
 
 }

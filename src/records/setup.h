@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/record.h"
+#include "base/event.h"
 
 namespace pexlo {
 
@@ -24,5 +24,9 @@ struct SetupProgress {
     std::string text;
     RECORD(SetupProgress, percent, text)
 };
+
+namespace events {
+inline constexpr Event<SetupProgress> setup_progress{"setup:progress"};
+}
 
 }

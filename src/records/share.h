@@ -1,7 +1,7 @@
 // Sharing a monitor or a window in a call.
 #pragma once
 
-#include "base/record.h"
+#include "base/event.h"
 
 namespace pexlo {
 
@@ -31,5 +31,9 @@ struct BrowserMarker {
     bool was = false;
     RECORD_CITED(BrowserMarker, "Marker", browser, state, was)
 };
+
+namespace events {
+inline constexpr Event<> share_ended{"share:ended"};
+}
 
 }

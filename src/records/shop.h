@@ -1,7 +1,7 @@
 // The game shop: its offers, signed releases, and what is installed.
 #pragma once
 
-#include "base/record.h"
+#include "base/event.h"
 
 namespace pexlo {
 
@@ -112,5 +112,30 @@ struct ShopState {
     RECORD_CITED(ShopState, "State", DEFAULTED(folder), DEFAULTED(floors), DEFAULTED(revoked),
                  DEFAULTED(installed), DEFAULTED(former_folders))
 };
+
+struct ShopLink {
+    std::string app;
+    RECORD(ShopLink, app)
+};
+
+struct ShopProgress {
+    std::string app;
+    std::uint64_t done = 0; // bytes
+    std::string stage;
+    std::uint64_t total = 0;
+    RECORD(ShopProgress, app, done, stage, total)
+};
+
+struct ShopFinished {
+    std::string app;
+    std::optional<std::string> error;
+    RECORD(ShopFinished, app, error)
+};
+
+namespace events {
+inline constexpr Event<ShopLink> shop_open{"shop:open"};
+inline constexpr Event<ShopProgress> shop_progress{"shop:progress"};
+inline constexpr Event<ShopFinished> shop_finished{"shop:finished"};
+}
 
 }

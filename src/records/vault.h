@@ -2,7 +2,7 @@
 // notes and two-factor secrets are Secrets here, so a record that holds them is moved, not copied.
 #pragma once
 
-#include "base/record.h"
+#include "base/event.h"
 
 namespace pexlo {
 
@@ -164,5 +164,9 @@ struct SharesView {
     std::vector<OutgoingShareRow> outgoing;
     RECORD(SharesView, incoming, outgoing)
 };
+
+namespace events {
+inline constexpr Event<> vault_locked{"vault:locked"};
+}
 
 }

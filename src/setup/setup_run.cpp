@@ -26,7 +26,7 @@ Result<> work(Core& core, const std::function<Result<>(const ProgressSink&)>& st
     auto& working = state_of(core).working;
     if (working.exchange(true))
         return said("Setup is still at work.");
-    auto result = steps([&core](const SetupProgress& step) { core.emit("setup:progress", step); });
+    auto result = steps([&core](const SetupProgress& step) { core.emit(events::setup_progress, step); });
     working = false;
     return result;
 }

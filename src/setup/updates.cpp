@@ -218,7 +218,7 @@ void Updates::discard()
 void Updates::show(UpdateState state)
 {
     core_.app->update.set(std::move(state));
-    core_.emit_changed("update:changed");
+    core_.emit(events::update_changed);
 }
 
 void Updates::hand_over()

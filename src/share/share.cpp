@@ -160,7 +160,7 @@ void Share::let_go(Ending ending)
     if (!share)
         return;
     if (ending == Ending::Unasked)
-        share->window->emit("share:ended", "null");
+        share->window->emit(events::share_ended);
     core_.windows->set_at_work(share->window->label(), "share", false);
     // Its threads are waited for elsewhere: this may be the window thread, or one of them.
     core_.run([share = std::move(share)] {
@@ -195,7 +195,8 @@ void begin_share(Core& core)
 std::optional<SchemeContent> serve_share_slot(Core& core, const SchemeRequest& request)
 {
     auto slot = core.share->read_slot(request.path);
-    return slot ? std::optional(SchemeContent{"application/octet-stream", std::move(*slot)}) : std::nullopt;
+    return slot ? std::optional(SchemeContent{.type = "application/octet-stream", .bytes = std::move(*slot)})
+                : std::nullopt;
 }
 
 }

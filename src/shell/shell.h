@@ -14,7 +14,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/record.h"
+#include "base/event.h"
 #include "base/result.h"
 
 namespace pexlo {
@@ -66,10 +66,8 @@ struct WindowOptions {
 enum class ResizeEdge { North, NorthEast, East, SouthEast, South, SouthWest, West, NorthWest };
 SPELLINGS(ResizeEdge, "North", "NorthEast", "East", "SouthEast", "South", "SouthWest", "West", "NorthWest")
 
-class Window {
+class Window : public EventTarget {
 public:
-    virtual ~Window() = default;
-
     virtual std::string label() const = 0;
 
     virtual void close() = 0; // asks: the handler of window events may prevent it
@@ -105,8 +103,6 @@ public:
     virtual void set_page_active(bool on) = 0;
     // Which events the page wants; others are not sent to it.
     virtual void set_listening(std::string event, bool on) = 0;
-    // To this window's page alone. The payload is JSON.
-    virtual void emit(std::string_view event, std::string_view payload) = 0;
 };
 
 using WindowPtr = std::shared_ptr<Window>;
@@ -206,17 +202,13 @@ struct Application {
     std::function<void()> on_exit;
 };
 
-class Shell {
+// An event goes to the pages of all windows.
+class Shell : public EventTarget {
 public:
-    virtual ~Shell() = default;
-
     virtual Result<WindowPtr> open(WindowOptions options) = 0;
     virtual WindowPtr find(std::string_view label) const = 0; // null when there is none
     virtual std::vector<WindowPtr> windows() const = 0;
     virtual std::vector<Monitor> monitors() const = 0;
-
-    // To the pages of all windows that listen. The payload is JSON.
-    virtual void emit(std::string_view event, std::string_view payload) = 0;
 
     // The channel that a page named in an argument ("__CHANNEL__:7"); null when the text is none.
     virtual std::shared_ptr<Channel> channel(const WindowPtr& window, std::string_view text) = 0;

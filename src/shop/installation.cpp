@@ -40,8 +40,8 @@ Staging::Advance progress_of(Core& core, std::string app, const char* stage, std
             return so_far.done;
         });
         if (due)
-            core.emit("shop:progress",
-                      json{{"app", app}, {"stage", stage}, {"done", *due}, {"total", total}});
+            core.emit(events::shop_progress,
+                      ShopProgress{.app = app, .done = *due, .stage = stage, .total = total});
     };
 }
 

@@ -88,8 +88,9 @@ void shop_install_task(Core& core, const std::string& app, std::stop_token stop)
     if (installed)
         core.library->rescan();
     core.shop->work.lock()->installing.reset();
-    core.emit("shop:finished",
-              json{{"app", app}, {"error", installed ? json() : json(installed.error().text())}});
+    core.emit(events::shop_finished,
+              ShopFinished{.app = app,
+                           .error = installed ? std::nullopt : std::optional(installed.error().text())});
 }
 
 Result<> shop_install(Core& core, std::string app)
@@ -172,7 +173,7 @@ bool open_install_link(Core& core, std::string_view app)
     if (!is_shop_app_id(app))
         return false;
     core.shop->link.set(std::string(app));
-    core.windows->tell_main("shop:open", {{"app", app}});
+    core.windows->tell_main(events::shop_open, ShopLink{std::string(app)});
     return true;
 }
 

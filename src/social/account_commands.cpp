@@ -42,7 +42,7 @@ void show_everywhere(Core& core)
 {
     core.run([&core] {
         if (core.connection->account->read_profile())
-            core.emit_changed("app:changed");
+            core.emit(events::app_changed);
     });
 }
 

@@ -39,7 +39,7 @@ void open_in_main(Core& core, std::string target, std::string_view title)
 {
     core.app->pending_open.set({{std::move(target), std::string(title)}});
     core.windows->show_main();
-    core.windows->tell_main("open:game", nullptr);
+    core.windows->tell_main(events::open_game);
 }
 
 Result<> chat_open_person(Core& core, std::string username)

@@ -80,7 +80,7 @@ Result<> community_open(Core& core, std::string server, std::string channel)
         return rejected(400);
     core.app->pending_channel.set({{server, channel}});
     core.windows->show_main();
-    core.windows->tell_main("community:open", {{"server", server}, {"channel", channel}});
+    core.windows->tell_main(events::community_open, CommunityTarget{.channel = channel, .server = server});
     return {};
 }
 

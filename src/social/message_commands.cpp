@@ -84,7 +84,7 @@ Result<> message_read(Core& core, std::string username)
 {
     auto path = TRY(conversation_path(username));
     TRY(core.api->send({.method = "PUT", .path = path + "/read"}));
-    core.emit_changed("messages:changed");
+    core.emit(events::messages_changed);
     return {};
 }
 
@@ -101,7 +101,7 @@ Result<> message_request(Core& core, std::string username, bool accept)
     TRY(core.api->send(
         {.method = "PUT", .path = "/app/messages/requests/" + username, .body = {{"accept", accept}}}));
     core.connection->people->forget_request(username);
-    core.emit_changed("messages:changed");
+    core.emit(events::messages_changed);
     return {};
 }
 

@@ -40,7 +40,7 @@ Result<> person_follow(Core& core, std::string username, bool on)
                         .web = true,
                         .keep_session = true}));
     core.connection->friends->forget();
-    core.emit_changed("friends:changed");
+    core.emit(events::friends_changed);
     return {};
 }
 

@@ -30,14 +30,14 @@ Result<Vault*> vault_of(Core& core)
 Result<> vault_lock(Core& core)
 {
     TRY(vault_of(core))->lock();
-    core.emit_changed("vault:locked");
+    core.emit(events::vault_locked);
     return {};
 }
 
 Result<> vault_wipe(Core& core)
 {
     TRY(TRY(vault_of(core))->wipe());
-    core.emit_changed("vault:locked");
+    core.emit(events::vault_locked);
     return {};
 }
 

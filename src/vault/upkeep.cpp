@@ -15,7 +15,7 @@ constexpr Milliseconds until_it_changes = Hours(24);
 void lock_vault(Core& core)
 {
     core.vault->lock();
-    core.emit_changed("vault:locked");
+    core.emit(events::vault_locked);
 }
 
 std::shared_ptr<Bell> bell_for_changes(Core& core)
@@ -35,7 +35,7 @@ void lock_idle_vault(Core& core)
     };
     while (core.clock->wait(pause(), *changed) != Clock::Woke::Stopping)
         if (core.vault->lock_if_idle())
-            core.emit_changed("vault:locked");
+            core.emit(events::vault_locked);
 }
 
 // Brings the copy at the service, which the person's phone reads, in line with the vault.

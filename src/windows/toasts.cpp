@@ -8,6 +8,7 @@
 #include "base/log_file.h"
 #include "base/text.h"
 #include "platform/desktop.h"
+#include "records/clips.h"
 #include "windows/places.h"
 
 namespace pexlo {
@@ -18,8 +19,8 @@ struct Toasts::Kind {
     Size size;
     std::vector<std::string_view> below; // it goes under these
     bool takes_clicks = false;
-    bool over_every_game = false; // whatever the person's style says
-    bool is_reused = false;       // an open one gets "LABEL:update" in place of a new window
+    bool over_every_game = false;    // whatever the person's style says
+    const Event<>* update = nullptr; // an open one is told this, in place of a new window
     // Seconds, from the moment its page is drawn. None: whoever showed it takes it away.
     std::uint64_t (*lifetime)(std::uint64_t style_seconds) = nullptr;
 };
@@ -33,12 +34,12 @@ const Toasts::Kind Toasts::kinds[] = {
      .size = {460, 76},
      .below = {"toast", "clip-toast"},
      .takes_clicks = true,
-     .is_reused = true,
+     .update = &events::message_toast_update,
      .lifetime = [](std::uint64_t seconds) { return seconds + 4; }},
     {.label = "clip-toast",
      .size = {400, 104},
      .below = {"toast", "message-toast", "call-toast"},
-     .is_reused = true,
+     .update = &events::clip_toast_update,
      .lifetime = [](std::uint64_t seconds) { return std::max<std::uint64_t>(seconds, 3) - 1; }},
     {.label = "call-toast",
      .size = {420, 192},
@@ -144,8 +145,8 @@ void Toasts::show(Place place, std::string page_query)
         // Whoever still watches an earlier one of this kind lets go of the window.
         auto generation = ++generations_[place];
         auto& drawn = drawn_[place]; // a window that is used again may still be loading its page
-        if (auto open = core_.shell.find(kind.label); open && kind.is_reused) {
-            open->emit(kind.label + ":update", "null");
+        if (auto open = core_.shell.find(kind.label); open && kind.update) {
+            open->emit(*kind.update);
         } else {
             if (open)
                 open->destroy();
@@ -266,7 +267,8 @@ void Toasts::show_message_when_clear()
 
 int Toasts::screen_state() const
 {
-    return core_.system.desktop->full_screen() ? 3 : 5;
+    constexpr int game_fills_it = 3, takes_notes = 5; // as the diary always wrote them
+    return core_.system.desktop->full_screen() ? game_fills_it : takes_notes;
 }
 
 // A small diary for the question why a note did not show.

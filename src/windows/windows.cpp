@@ -149,12 +149,6 @@ void Windows::close(std::string_view label)
         window->close();
 }
 
-void Windows::tell_main(std::string_view event, const json& payload)
-{
-    if (auto window = core_.shell.find("main"))
-        window->emit(event, write_json(payload));
-}
-
 bool Windows::main_in_front() const
 {
     auto window = core_.shell.find("main");
@@ -189,7 +183,7 @@ void Windows::refresh_seen(std::string_view label)
             });
         };
         if (changes(seen_, seen))
-            window->emit("module:seen", to_json(seen));
+            window->emit(events::module_seen, seen);
         if (changes(active_, active))
             window->set_page_active(active);
     });

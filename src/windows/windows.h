@@ -38,7 +38,12 @@ public:
     void close(std::string_view label);
 
     // An event for the main window's page alone. Without that window nobody hears it.
-    void tell_main(std::string_view event, const json& payload);
+    template <class Payload, class... Given>
+    void tell_main(const Event<Payload>& event, const Given&... payload)
+    {
+        if (auto window = core_.shell.find("main"))
+            window->emit(event, payload...);
+    }
 
     // Where the person looks.
     bool main_in_front() const;

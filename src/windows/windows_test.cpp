@@ -29,7 +29,7 @@ TEST_F(WindowsTest, ClosingTheMainWindowHidesItEndsTheProgramOrLeavesItInTheTray
 
     core.windows->show_main();
     EXPECT_EQ(shell.window("main")->options.page, "index.html?quick=1");
-    core.app->change_settings({.closeToTray = false});
+    core.app->change_settings([](Settings& settings) { settings.closeToTray = false; });
     shell.window("main")->close();
     EXPECT_EQ(shell.exit_code, 0);
 }

@@ -1,15 +1,25 @@
 // Makes the page's types from the native side's own declarations, so that the two cannot differ: src/bridge/commands.ts
-// from the tables of commands, one in each folder of ../src, and src/bridge/records/native.ts from the records.
+// from the tables of commands, one in each folder of ../src; events.ts and records/native.ts from the records.
 
 import { existsSync, readFileSync, readdirSync, writeFileSync } from "node:fs";
 
-import { declaration, reachedFrom, readRecords } from "./records.mjs";
+import { declaration, reachedFrom, readEvents, readRecords } from "./records.mjs";
 
 const native = new URL("../../src/", import.meta.url);
 const bridge = new URL("../src/bridge/", import.meta.url);
+const plain = {
+    string: "string",
+    boolean: "boolean",
+    integer: "number",
+    number: "number",
+    null: "null",
+    channel: "string",
+    "any JSON": "unknown",
+};
 const notice = "// Made by scripts/commands.mjs from the native side's declarations: change those, not this file.\n";
 
 const records = readRecords();
+const events = readEvents();
 const commands = readTables()
     .split("\n")
     .filter(Boolean)
@@ -22,6 +32,7 @@ const commands = readTables()
     }));
 
 writeFileSync(new URL("commands.ts", bridge), commandTypes());
+writeFileSync(new URL("events.ts", bridge), eventTypes());
 writeFileSync(new URL("records/native.ts", bridge), recordTypes());
 
 function readTables() {
@@ -33,9 +44,8 @@ function readTables() {
 
 function commandTypes() {
     const lines = commands.map(({ name, sent, answer }) => `    ${name}: [${sent}, ${answer}];\n`).join("");
-    const used = [...new Set(lines.match(/\b[A-Z]\w+/g))].filter(isRecord).sort();
     return `${notice}
-import type { ${used.join(", ")}, ServiceAnswers } from "./records";
+import type { ${recordsIn(lines)}, ServiceAnswers } from "./records";
 
 type ServiceAnswer<Name extends string> = Name extends keyof ServiceAnswers ? ServiceAnswers[Name] : unknown;
 
@@ -45,13 +55,23 @@ ${lines}}
 `;
 }
 
+function eventTypes() {
+    const lines = events.map(({ name, type }) => `    "${name}": ${type};\n`).join("");
+    return `${notice}
+import type { ${recordsIn(lines)} } from "./records";
+
+/** The events that the native side sends to pages, with what each carries. */
+export interface Events {
+${lines}}
+`;
+}
+
 function recordTypes() {
-    const [sent, answered] = ["sent", "answer"].map((side) =>
-        reachedFrom(
-            records,
-            commands.map((command) => command[side]),
-        ),
+    const sent = reachedFrom(
+        records,
+        commands.map((command) => command.sent),
     );
+    const answered = reachedFrom(records, [...commands.map(({ answer }) => answer), ...events.map(({ type }) => type)]);
     const declarations = [...records].map(([name, record]) => declaration(name, record, sent.has(name) && !answered.has(name)));
     return [notice, 'import type { Source } from ".";\n', ...declarations].join("\n");
 }
@@ -60,7 +80,12 @@ function isRecord(name) {
     return records.has(name) || name === "Source";
 }
 
-// "core; slug: string; value: integer (32-bit), optional"; core and window are the native side's own.
+function recordsIn(types) {
+    const names = types.replace(/"[^"]*"/g, "").match(/\b[A-Z]\w+/g);
+    return [...new Set(names)].filter(isRecord).sort().join(", ");
+}
+
+// "slug: string; value: integer, optional", or "none".
 function argumentsOf(text) {
     const keys = text
         .split(";")
@@ -77,23 +102,9 @@ function argumentsOf(text) {
 function typeOf(text) {
     if (text.endsWith(" or null")) return `${typeOf(text.slice(0, -" or null".length))} | null`;
     if (text.startsWith("list of ")) return `${typeOf(text.slice("list of ".length))}[]`;
-    if (text.startsWith("list {")) return `${typeOf(text.slice("list ".length))}[]`;
-    if (text.startsWith("{")) return recordWith(text.slice(1, -1));
+    if (text.startsWith("some of ")) return `Partial<${typeOf(text.slice("some of ".length))}>`;
     if (text.startsWith("[")) return `[${text.slice(1, -1).split(", ").map(typeOf).join(", ")}]`;
-    if (text.startsWith("integer") || text === "number") return "number";
-    if (text.startsWith("any JSON")) return "unknown";
-    if (text === "channel") return "string";
-    if (text === "strings") return "string";
-    if (["string", "boolean", "null"].includes(text) || isRecord(text)) return text;
+    if (text in plain) return plain[text];
+    if (isRecord(text)) return text;
     throw new Error(`A table of commands names a type that the page does not know: ${text}`);
-}
-
-// "{id, name}": of the records with just these keys, the first.
-function recordWith(keys) {
-    const [name] = [...records].find(([, { fields }]) => fields?.map(({ key }) => key).join(", ") === keys) ?? [];
-    return name ?? fail(`No record has exactly the keys ${keys}`);
-}
-
-function fail(message) {
-    throw new Error(message);
 }

@@ -5,14 +5,22 @@ import { readFileSync, readdirSync } from "node:fs";
 const folder = new URL("../../src/records/", import.meta.url);
 const plain = { bool: "boolean", "std::string": "string", Secret: "string", json: "unknown", double: "number" };
 
+const text = readdirSync(folder)
+    .filter((file) => file.endsWith(".h"))
+    .sort()
+    .map((file) => readFileSync(new URL(file, folder), "utf8"))
+    .join("\n")
+    .replace(/"(?:[^"\\\n]|\\.)*"|\/\/.*/g, (found) => (found.startsWith("//") ? "" : found));
+
+/** What pages are told: each event's name with the type that it carries. */
+export function readEvents() {
+    return [...text.matchAll(/\bEvent<([^;]*)>\s+\w+\{\s*"([^"]+)"\}/g)]
+        .map(([, type, name]) => ({ name, type: type ? typeOf(type) : "null" }))
+        .sort((one, other) => (one.name < other.name ? -1 : 1));
+}
+
 /** By name: { fields: [{ key, type, rule }] } for a record, { type } for an enumeration or another name of a type. */
 export function readRecords() {
-    const text = readdirSync(folder)
-        .filter((file) => file.endsWith(".h"))
-        .sort()
-        .map((file) => readFileSync(new URL(file, folder), "utf8"))
-        .join("\n")
-        .replace(/"(?:[^"\\\n]|\\.)*"|\/\/.*/g, (found) => (found.startsWith("//") ? "" : found));
     const records = new Map();
     const members = new Map();
 

@@ -177,7 +177,7 @@ Result<> Editor::convert(const std::string& id, const Path& clip, const Path& co
 
 void Editor::tell_progress(const std::string& id, double fraction)
 {
-    core_.emit("clips:progress", ClipProgress{id, std::clamp(fraction, 0.0, 1.0)});
+    core_.emit(events::clips_progress, ClipProgress{id, std::clamp(fraction, 0.0, 1.0)});
 }
 
 Result<> Editor::run(const Arguments& arguments, const std::string& id, double seconds,

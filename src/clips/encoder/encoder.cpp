@@ -81,7 +81,7 @@ Result<> Encoder::install()
         kinds_.set({});
     installing_ = false;
     install_ended.emit();
-    core_.emit_changed("clips:recorder");
+    core_.emit(events::clips_recorder);
     return result;
 }
 
@@ -97,7 +97,7 @@ Result<> Encoder::fetch_component()
     const auto& tools = core_.system.children->video_tools();
     const auto& component = tools.component;
     auto tell = [&](std::uint64_t done, std::uint64_t announced) {
-        core_.emit("clips:install", InstallProgress{done, announced ? announced : component.size});
+        core_.emit(events::clips_install, InstallProgress{done, announced ? announced : component.size});
     };
     auto archive = download(*core_.api, {.from = "/modules/components/" + url_encode(component.name),
                                          .most_bytes = component.size + 1024,

@@ -148,7 +148,7 @@ void Recorder::publish()
         status.running = {recording_->has_begun(), recording_->kind(), recording_->film()->tracks};
     film_.set(recording_ && recording_->has_begun() ? recording_->film() : nullptr);
     if (status_.exchange(status) != status)
-        core_.emit_changed("clips:recorder");
+        core_.emit(events::clips_recorder);
 }
 
 void Recorder::wake()

@@ -99,7 +99,7 @@ Result<NewClip> Saver::save_clip()
         return conclude(of_clips, said("Recording is not running."));
     WantedScene scene(film, core_.clock->unix_millis(), Seconds(recorder_.settings().seconds));
     play(Tone::Clip);
-    show({of_clips.kind, of_clips.done, "Saving…"});
+    show({.kind = of_clips.kind, .title = of_clips.done, .detail = "Saving…"});
     std::unique_lock one_at_a_time(joining_, std::try_to_lock);
     if (!one_at_a_time)
         return conclude(of_clips, said("Another clip is being made."));
@@ -124,14 +124,15 @@ void Saver::save_moment(const Moment& moment, const WantedScene& scene)
     await_picture(*scene.film, scene.until);
     auto saved = join_clip(scene, scene.from, moment.game, moment.title);
     if (!saved)
-        return show({"problem", of_clips.failed, saved.error().message()});
+        return show({.kind = "problem", .title = of_clips.failed, .detail = saved.error().message()});
 
     auto at = static_cast<double>(moment.at - saved->began) / 1000;
     EditorMarker marker{std::round(std::max(at, 0.0) * 10) / 10, moment.title};
     save_record(sidecar_path(saved->path), MomentSidecar{moment.game, {marker}, moment.key, moment.title});
     play(Tone::Clip);
-    show_saved(*saved, {of_clips.kind, moment.title,
-                        fmt::format("Clipped by Pexlo · {} s", std::lround(saved->clip.seconds))});
+    show_saved(*saved, {.kind = of_clips.kind,
+                        .title = moment.title,
+                        .detail = fmt::format("Clipped by Pexlo · {} s", std::lround(saved->clip.seconds))});
 }
 
 Result<> Saver::accept_request(Milliseconds pause)
@@ -160,7 +161,7 @@ Result<Saver::Saved> Saver::join_clip(const WantedScene& wanted, std::int64_t fr
         TRY(made_folder(recorder_.output_folder(), game, "The folder for clips could not be made."));
     auto file = TRY(begin_dated(folder, title, core_.clock->unix_seconds(), "mp4"));
     auto arguments = join_arguments(scene, from, wanted.until, film.tracks);
-    if (auto run = encoder_.run(joined({arguments, {file.path().string()}}), {film.folder}); !run)
+    if (auto run = encoder_.run(joined({arguments, {file.path().string()}}), {.folder = film.folder}); !run)
         return failure_for_person("The clip could not be saved", run.error());
 
     auto length = Milliseconds(wanted.until - from);
@@ -206,7 +207,7 @@ Result<Saver::Saved> Saver::take_screenshot()
                                     {file.path().string()}}));
     if (!run)
         return not_captured(run.error());
-    show({of_screenshots.kind, of_screenshots.done, "Saving…"});
+    show({.kind = of_screenshots.kind, .title = of_screenshots.done, .detail = "Saving…"});
     auto path = TRY(file.keep());
     return Saved{record_of(path, playing, "image", 0), path};
 }
@@ -214,7 +215,7 @@ Result<Saver::Saved> Saver::take_screenshot()
 Result<NewClip> Saver::conclude(const Wording& wording, const Result<Saved>& saved)
 {
     if (!saved) {
-        show({"problem", wording.failed, saved.error().message()});
+        show({.kind = "problem", .title = wording.failed, .detail = saved.error().message()});
         return std::unexpected(saved.error());
     }
     const auto& clip = saved->clip;
@@ -222,13 +223,13 @@ Result<NewClip> Saver::conclude(const Wording& wording, const Result<Saved>& sav
     auto detail = length + (clip.game.empty() ? "Desktop" : clip.game);
     if (saved->missing >= Seconds(1))
         detail = fmt::format("The PC was too busy to record the last {} s.", saved->missing / Seconds(1));
-    show_saved(*saved, {wording.kind, wording.done, detail});
+    show_saved(*saved, {.kind = wording.kind, .title = wording.done, .detail = detail});
     return clip;
 }
 
 void Saver::show_saved(const Saved& saved, ClipToast content)
 {
-    core_.emit("clips:new", saved.clip);
+    core_.emit(events::clips_new, saved.clip);
     if (!recorder_.settings().popup)
         return;
     if (auto picture = make_thumbnail(encoder_, saved.path, 240))

@@ -46,7 +46,9 @@ struct Handover::Link {
 
     Meeting meeting(Bytes other) const
     {
-        Meeting met{uuid_bytes(at_service.id).value_or(""), at_service.keys.public_key, std::move(other)};
+        Meeting met{.link_id = uuid_bytes(at_service.id).value_or(""),
+                    .newcomer = at_service.keys.public_key,
+                    .holder = std::move(other)};
         if (role == LinkRole::GivesKeys)
             std::swap(met.newcomer, met.holder);
         if (shows_code)
@@ -70,7 +72,7 @@ bool Handover::change_flow(const Link& link, Change change)
         return current.link.get() == &link && change(current) ? std::optional(current.flow) : std::nullopt;
     });
     if (changed)
-        tell_main("link:changed", *changed);
+        tell_main(events::link_changed, *changed);
     return changed.has_value();
 }
 
@@ -332,7 +334,7 @@ void Handover::join_announced()
     auto asked = join(*link, latest, *decode_key32(latest.pub));
     if (!asked)
         return end(link.get());
-    tell_main("link:asked", *asked);
+    tell_main(events::link_asked, *asked);
     watch(*link);
     // A device that asks anew ends its earlier link, and the news of the new one may have come first.
     if (current_.with(
@@ -380,10 +382,10 @@ void Handover::take_keys_after_pairing(const Stay& stay, PhoneLink offered)
         log_warning("The phone's keys were not taken: {}", taken.error().message());
 }
 
-void Handover::tell_main(std::string_view event, const LinkFlow& flow)
+void Handover::tell_main(const Event<LinkFlow>& event, const LinkFlow& flow)
 {
     if (auto main = core_.shell.find("main"))
-        main->emit(event, to_json(flow));
+        main->emit(event, flow);
 }
 
 }

@@ -55,7 +55,7 @@ private:
 
     template <class Change>
     bool change_flow(const Link& link, Change change);
-    void tell_main(std::string_view event, const LinkFlow& flow);
+    void tell_main(const Event<LinkFlow>& event, const LinkFlow& flow);
 
     Core& core_;
     Guarded<Current> current_;

@@ -66,7 +66,7 @@ Result<> change_status(const Stay& stay, Change change)
             flags.recovery_pending && !flags.phone_offered && held.status.state == "ready";
         held.status.generation = held.identity ? held.identity->keys.published.generation : 0;
     }));
-    stay.core.emit_changed("e2e:changed");
+    stay.core.emit(events::e2e_changed);
     return {};
 }
 

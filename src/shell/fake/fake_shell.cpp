@@ -60,7 +60,7 @@ void FakeWindow::set_listening(std::string event, bool on)
         listening.erase(event);
 }
 
-void FakeWindow::emit(std::string_view event, std::string_view payload)
+void FakeWindow::emit_json(std::string_view event, std::string_view payload)
 {
     shell_.note({std::string(event), std::string(payload), label()});
 }
@@ -97,7 +97,7 @@ std::vector<WindowPtr> FakeShell::windows() const
     return all;
 }
 
-void FakeShell::emit(std::string_view event, std::string_view payload)
+void FakeShell::emit_json(std::string_view event, std::string_view payload)
 {
     note({std::string(event), std::string(payload), ""});
 }

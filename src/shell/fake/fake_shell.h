@@ -51,7 +51,7 @@ public:
     void set_zoom(double factor) override { zoom = factor; }
     void set_page_active(bool on) override { page_active = on; }
     void set_listening(std::string event, bool on) override;
-    void emit(std::string_view event, std::string_view payload) override;
+    void emit_json(std::string_view event, std::string_view payload) override;
 
     WindowOptions options;
     Rect area;
@@ -80,7 +80,7 @@ public:
     WindowPtr find(std::string_view label) const override;
     std::vector<WindowPtr> windows() const override;
     std::vector<Monitor> monitors() const override { return {monitor}; }
-    void emit(std::string_view event, std::string_view payload) override;
+    void emit_json(std::string_view event, std::string_view payload) override;
     std::shared_ptr<Channel> channel(const WindowPtr&, std::string_view text) override;
     void set_tray(Tray tray) override { this->tray = std::move(tray); }
     // At once, on the calling thread.

@@ -180,11 +180,11 @@ std::vector<Monitor> QtShell::monitors() const
     });
 }
 
-void QtShell::emit(std::string_view event, std::string_view payload)
+void QtShell::emit_json(std::string_view event, std::string_view payload)
 {
     post_to_window_thread([this, event = std::string(event), payload = std::string(payload)] {
         for (auto& [label, window] : windows_)
-            window->emit(event, payload);
+            window->emit_json(event, payload);
     });
 }
 

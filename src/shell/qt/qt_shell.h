@@ -18,7 +18,7 @@ public:
     WindowPtr find(std::string_view label) const override;
     std::vector<WindowPtr> windows() const override;
     std::vector<Monitor> monitors() const override;
-    void emit(std::string_view event, std::string_view payload) override;
+    void emit_json(std::string_view event, std::string_view payload) override;
     std::shared_ptr<Channel> channel(const WindowPtr& window, std::string_view text) override;
     void set_tray(Tray tray) override;
     void post(std::function<void()> work) override;

@@ -243,7 +243,7 @@ void QtWindow::set_listening(std::string event, bool on)
     });
 }
 
-void QtWindow::emit(std::string_view event, std::string_view payload)
+void QtWindow::emit_json(std::string_view event, std::string_view payload)
 {
     with_frame([event = std::string(event), payload = std::string(payload)](WindowFrame& frame) {
         if (frame.bridge)

@@ -42,7 +42,7 @@ public:
     void set_zoom(double factor) override;
     void set_page_active(bool on) override;
     void set_listening(std::string event, bool on) override;
-    void emit(std::string_view event, std::string_view payload) override;
+    void emit_json(std::string_view event, std::string_view payload) override;
 
     void open_channel(int id, std::weak_ptr<Channel> channel);
     void send(int channel, QString message, bool bytes); // bytes as Base64

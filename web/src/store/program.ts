@@ -1,7 +1,7 @@
 // The state of the program as the native side tells it: who is signed in, the settings, the game being played.
 
 import { computed, reactive, ref } from "vue";
-import { invoke, type AppStateRecord, type Plan, type SettingsChange } from "@/bridge";
+import { invoke, type AppStateRecord, type Plan, type Settings } from "@/bridge";
 import { errorText } from "@/text/errors";
 import { tellFailure } from "./notices";
 
@@ -40,7 +40,7 @@ export async function readPlan() {
 let settingsChanges = 0;
 
 /** Changes settings at once and takes them back when they could not be kept. */
-export async function changeSettings(change: SettingsChange) {
+export async function changeSettings(change: Partial<Settings>) {
     const app = program.app;
     if (!app) return false;
     const before = app.settings;

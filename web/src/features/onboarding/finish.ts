@@ -1,8 +1,12 @@
-import { invoke, type ModuleView, type SettingsChange } from "@/bridge";
+import { invoke, type ModuleView, type Settings } from "@/bridge";
 import { go, readProgram, settingUp, tellFailure } from "@/store";
 
 /** Ends the first steps: keeps the choices, gets the add-ons, and opens the library. */
-export async function finish(choices: SettingsChange, wanted: ModuleView[], install: (module: ModuleView) => Promise<unknown>) {
+export async function finish(
+    choices: Partial<Settings>,
+    wanted: ModuleView[],
+    install: (module: ModuleView) => Promise<unknown>,
+) {
     settingUp.value = true;
     try {
         await invoke("settings_set", { settings: { onboarded: true, ...choices } });

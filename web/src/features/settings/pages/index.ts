@@ -23,7 +23,7 @@ import {
     UserRound,
 } from "lucide-vue-next";
 import { computed, type Component } from "vue";
-import type { SettingsChange } from "@/bridge";
+import type { Settings } from "@/bridge";
 import type { PrefGroup } from "@/prefs";
 import { loadedModules, modules } from "@/store";
 import { moduleIcon } from "../../modules/about";
@@ -51,7 +51,7 @@ export interface SettingsPage {
     /** The stored group that goes back to its defaults from here. */
     group?: PrefGroup;
     /** Those of its rows that the program itself keeps, as they are at first. */
-    defaults?: SettingsChange;
+    defaults?: Partial<Settings>;
 }
 
 export const PAGES: { title: string; pages: SettingsPage[] }[] = [
