@@ -31,7 +31,8 @@ function(pexlo_folder name)
     add_executable(${name}_test ${tests})
     target_link_libraries(${name}_test PRIVATE ${name} ${folder_TEST_USES} GTest::gmock_main)
     target_precompile_headers(${name}_test REUSE_FROM precompiled_test)
-    target_compile_options(${name}_test PRIVATE -O0) # they take longer to compile than to run
+    # They take longer to compile than to run. One that fills a record by position fails when its fields shift.
+    target_compile_options(${name}_test PRIVATE -O0 -Wno-missing-field-initializers)
     add_dependencies(native_tests ${name}_test)
     add_test(NAME ${name} COMMAND ${name}_test)
     set_tests_properties(${name} PROPERTIES TIMEOUT 600)

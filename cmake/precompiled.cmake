@@ -1,5 +1,5 @@
 # Reading the standard library, fmt and the JSON library takes more than half of a file's compile time, so they are
-# read once: `precompiled` for the program, `precompiled_test` for its tests.
+# read once: `precompiled` for the program, `precompiled_test` for its tests, which also get cmake/printed.h.
 find_package(fmt REQUIRED)
 find_package(nlohmann_json REQUIRED)
 
@@ -20,10 +20,15 @@ function(add_precompiled name library)
   # The result holds this checkout's paths and is not for sharing. The compiler cache goes by the ".sum" in its place,
   # so that all checkouts still share what they compile with it.
   set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "")
+  string(REPLACE "${printed}" "${printed_digest}" headers "${ARGN}")
   file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx${CMAKE_PCH_EXTENSION}.sum
-       CONTENT "${ARGN} ${fmt_VERSION} ${nlohmann_json_VERSION} ${GTest_VERSION} ${CMAKE_CXX_COMPILER_VERSION}\n")
+       CONTENT "${headers} ${fmt_VERSION} ${nlohmann_json_VERSION} ${GTest_VERSION} ${CMAKE_CXX_COMPILER_VERSION}\n")
 endfunction()
 
+set(printed ${CMAKE_SOURCE_DIR}/cmake/printed.h)
+file(SHA256 ${printed} printed_digest)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${printed})
+
 add_precompiled(precompiled fmt::fmt ${common_headers})
-add_precompiled(precompiled_test "fmt::fmt;GTest::gmock" ${common_headers} <gmock/gmock.h>)
+add_precompiled(precompiled_test "fmt::fmt;GTest::gmock" ${common_headers} <gmock/gmock.h> ${printed})
 target_compile_options(precompiled_test PRIVATE -O0)

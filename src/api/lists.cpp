@@ -38,7 +38,7 @@ Pieces take_apart(std::string_view text)
             from = in_list ? at + 1 : at;
         } else if (depth == 1 && c == '[') {
             pieces.frame += text.substr(from, at + 1 - from);
-            pieces.lists.push_back({pieces.frame.size()});
+            pieces.lists.push_back({.place = pieces.frame.size()});
             in_list = true;
             from = at + 1;
         }

@@ -41,7 +41,7 @@ ChatPerson People::resolve(const std::string& username)
     auto conversation = fetch_readable<Conversation>(
         *core_.api, {.path = "/app/messages/with/" + url_encode(username), .keep_session = true});
     if (!conversation)
-        return {username, username};
+        return {.username = username, .displayName = username};
     remember(conversation->with);
     return std::move(conversation->with);
 }

@@ -10,8 +10,10 @@ DeviceSpecs device_specs(const Platform& system)
         return fact == decltype(fact){} ? std::nullopt : std::optional(std::move(fact));
     };
     auto& facts = *system.facts;
-    DeviceSpecs specs{known(facts.system_name()), known(facts.processor()), known(facts.processor_threads()),
-                      known(facts.memory())};
+    DeviceSpecs specs{.os = known(facts.system_name()),
+                      .cpu = known(facts.processor()),
+                      .cores = known(facts.processor_threads()),
+                      .ram = known(facts.memory())};
     for (auto& card : facts.graphics())
         specs.gpus.push_back({std::move(card.name), card.memory});
     for (auto& disk : facts.disks())

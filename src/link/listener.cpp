@@ -195,8 +195,12 @@ private:
         g_socket_set_blocking(socket.get(), false);
         g_socket_set_option(socket.get(), SOL_SOCKET, SO_SNDBUF, send_buffer, nullptr);
         auto id = ++last_id_;
-        auto& caller =
-            callers_.emplace(id, Caller{*this, id, std::move(address), std::move(socket)}).first->second;
+        auto& caller = callers_
+                           .emplace(id, Caller{.listener = *this,
+                                               .id = id,
+                                               .address = std::move(address),
+                                               .socket = std::move(socket)})
+                           .first->second;
         give_time(caller, knock_millis);
         caller.head_watch = when_readable(
             caller.socket.get(),

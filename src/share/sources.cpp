@@ -29,7 +29,7 @@ std::vector<Listed> list_targets(Core& core)
         all.push_back({target, std::move(source)});
     };
     for (const auto& monitor : core.system.screens->monitors())
-        add({{CaptureSource::Kind::Monitor, monitor.handle}, monitor.area},
+        add({.source = {CaptureSource::Kind::Monitor, monitor.handle}, .area = monitor.area},
             {.id = fmt::format("m:{}", monitor.handle),
              .kind = "screen",
              .title = fmt::format("Screen {}", all.size() + 1),

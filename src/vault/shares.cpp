@@ -67,8 +67,11 @@ Result<OpenedShare> open_incoming_share(Core& core, const OwnIdentity& me, const
 IncomingShareRow row_of(const IncomingShare& share, const Result<OpenedShare>& opened)
 {
     const auto& from = share.from;
-    IncomingShareRow row{share.id, from.username, from.displayName.value_or(from.username), share.createdAt,
-                         share.expiresAt};
+    IncomingShareRow row{.id = share.id,
+                         .from = from.username,
+                         .fromName = from.displayName.value_or(from.username),
+                         .createdAt = share.createdAt,
+                         .expiresAt = share.expiresAt};
     if (!opened) {
         row.problem = opened.error().message();
         return row;
@@ -172,7 +175,8 @@ Result<std::string> accept_share(Core& core, std::string_view share_id)
     auto entry = TRY(open_incoming_share(core, *me, *share)).entry;
 
     auto shown_name = share->from.displayName.value_or("");
-    SentBy sender{share->from.username, trim(shown_name).empty() ? share->from.username : shown_name};
+    SentBy sender{.from = share->from.username,
+                  .fromName = trim(shown_name).empty() ? share->from.username : shown_name};
     auto id = TRY(core.vault->save_entry({.title = entry.title,
                                           .username = entry.username,
                                           .password = std::move(entry.password),

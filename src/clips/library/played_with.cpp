@@ -24,7 +24,7 @@ void PlayedWith::record(std::int64_t now, const std::vector<Mate>& people)
         return;
     auto all = stretches_.with([&](auto& stretches) {
         if (stretches.empty() || now < stretches.back().to || now - longest_break > stretches.back().to)
-            stretches.push_back({now});
+            stretches.push_back({.from = now});
         auto& last = stretches.back();
         last.to = now;
         for (const auto& person : people) {

@@ -13,9 +13,9 @@ constexpr std::string_view base32_digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 
 E2eKeys keys_from(std::string_view backed_up, std::string_view recovery_key)
 {
-    E2eKeys keys{Secret::copy_of(backed_up.substr(0, 32)),
-                 crypto::SigningKey(Secret::copy_of(backed_up.substr(32, 32))),
-                 Secret::copy_of(recovery_key)};
+    E2eKeys keys{.x25519_secret = Secret::copy_of(backed_up.substr(0, 32)),
+                 .signing_key = crypto::SigningKey(Secret::copy_of(backed_up.substr(32, 32))),
+                 .recovery_key = Secret::copy_of(recovery_key)};
     keys.published = {crypto::x25519_public(keys.x25519_secret), Bytes(keys.signing_key.public_key()),
                       number_at(backed_up, 64)};
     return keys;

@@ -45,7 +45,9 @@ std::vector<Bytes> collect_record_keys(const PeerKeys& peer)
 
 PeerPin pin_entry_for(const IdentityPublic& identity)
 {
-    return {base64_encode(identity.enc), base64_encode(identity.sign), identity.generation};
+    return {.enc = base64_encode(identity.enc),
+            .sign = base64_encode(identity.sign),
+            .generation = identity.generation};
 }
 
 bool pin_holds(const PeerPin& pin, const IdentityPublic& identity)

@@ -203,7 +203,7 @@ PeerSafety peer_e2e_status(Core& core, std::string_view username)
     auto identity = loaded_e2e_identity(core);
     auto found = look_up(stay, {std::string(username)}, KeyLookup::Fresh).found;
     if (!identity || found.empty())
-        return {identity ? "nokeys" : "unavailable"};
+        return {.state = identity ? "nokeys" : "unavailable"};
     const auto& peer = found.begin()->second;
 
     VerifiedIdentity own{identity->user_id, identity->keys.published},
@@ -211,7 +211,7 @@ PeerSafety peer_e2e_status(Core& core, std::string_view username)
     auto pinned = decode_key_pair(peer);
     auto accepted = safety_number(own, pinned ? VerifiedIdentity{peer.pin_owner, *pinned} : published);
     if (!peer.changed)
-        return {"ok", peer.pin.verified, accepted};
+        return {.state = "ok", .verified = peer.pin.verified, .safetyNumber = accepted};
     (void)stay.keep([&](HeldKeys& held) { held.shown[to_lower(username)] = peer.published; });
     return {"changed", false, accepted, safety_number(own, published)};
 }

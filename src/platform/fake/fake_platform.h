@@ -316,8 +316,18 @@ struct FakeSystem {
 
     Platform platform() const
     {
-        return {folders, drives,    registry, processes,    desktop, opener, dialogs,
-                secrets, autostart, facts,    program_file, nullptr, network};
+        return {.folders = folders,
+                .drives = drives,
+                .registry = registry,
+                .processes = processes,
+                .desktop = desktop,
+                .opener = opener,
+                .dialogs = dialogs,
+                .secrets = secrets,
+                .autostart = autostart,
+                .facts = facts,
+                .program_file = program_file,
+                .network = network};
     }
 };
 

@@ -74,7 +74,7 @@ public:
             uinput_abs_setup range{code, {.minimum = least, .maximum = most}};
             made = made && ask(UI_SET_ABSBIT, code) && ask(UI_ABS_SETUP, &range);
         }
-        uinput_setup identity{{BUS_USB, 0x045e, 0x028e, 0x0110}, "Pexlo Link controller"};
+        uinput_setup identity{.id = {BUS_USB, 0x045e, 0x028e, 0x0110}, .name = "Pexlo Link controller"};
         if (!made || !ask(UI_DEV_SETUP, &identity) || !ask(UI_DEV_CREATE, 0))
             return nullptr;
         return std::make_unique<LinuxGamepad>(std::move(device));

@@ -127,7 +127,7 @@ Look look_at(ProcessId process, Running& running)
     if (folder.st_uid != geteuid())
         return Look::AnotherUsers;
     errno = 0;
-    running = {link_target(proc(process, "exe"))};
+    running = {.program = link_target(proc(process, "exe"))};
     if (running.program.empty()) {
         // One that ended and was not collected by its parent has no program any more, nor has a part of the
         // kernel.

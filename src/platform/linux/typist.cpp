@@ -94,7 +94,7 @@ private:
         unused_.clear();
         for (unsigned key = 255; key > last_writing_key; --key)
             if (xkb_keymap_num_layouts_for_key(layout_.get(), key) == 0)
-                unused_.push_back({static_cast<xcb_keycode_t>(key)});
+                unused_.push_back({.key = static_cast<xcb_keycode_t>(key)});
         return true;
     }
 
