@@ -237,7 +237,7 @@ test("a second PC reads both sides once it has the recovery key", async () => {
     await shows(chat, "Yes");
 });
 
-test("no word and no file's content is at the service, nor on a PC outside its cache and downloads", async () => {
+test("no word and no file's content is at the service, nor on a PC outside its downloads", async () => {
     await Promise.all(running.splice(0).map((pexlo) => pexlo.stop()));
     const sent = JSON.stringify(service.peer.requests());
     await service.stop();
@@ -247,8 +247,11 @@ test("no word and no file's content is at the service, nor on a PC outside its c
         assert.ok(!sent.includes(text), text);
     }
     const homes = ["mira", "kora", "second"];
-    const withWords = homes.flatMap((home) => holding(words, at(home)));
-    assert.ok(withWords.length > 0 && withWords.every((file) => file.includes("Local Storage")), String(withWords));
+    assert.deepEqual(
+        homes.flatMap((home) => holding(words, at(home))),
+        [],
+        "what the page keeps of a chat is sealed",
+    );
     assert.deepEqual(
         homes.flatMap((home) => holding(content, at(home))),
         [at("kora", "Downloads", "notes.txt")],
