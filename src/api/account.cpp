@@ -13,7 +13,8 @@ Result<json> api_account_request(ApiClient& api, std::string method, std::string
 {
     // Revoking a device or a session may hit this PC's own.
     bool may_end_session = method != "GET";
-    return api.fetch<json>({.method = std::move(method),
+    return api.fetch<json>({.unauthorized = Unauthorized::SignsOut,
+                            .method = std::move(method),
                             .path = "/app/account" + std::string(suffix),
                             .body = std::move(body),
                             .time_out = Seconds(30),
@@ -27,11 +28,11 @@ Result<StaffReply> api_staff_request(ApiClient& api, StaffRequest asked)
     static constexpr int explained_with_role[] = {400, 401, 403, 404, 409, 422, 429};
     if (!is_http_token(asked.method))
         return rejected(400);
-    Request request{.method = std::move(asked.method),
+    Request request{.unauthorized = asked.needs_role ? Unauthorized::IsRejected : Unauthorized::SignsOut,
+                    .method = std::move(asked.method),
                     .path = std::move(asked.path),
                     .web = asked.web,
                     .time_out = Seconds(30),
-                    .keep_session = asked.needs_role,
                     .explained = asked.needs_role ? std::span<const int>(explained_with_role) : explained};
     if (asked.body)
         request.body = *asked.body;

@@ -122,7 +122,7 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
             sent.trusted_certificates.clear();
         sent.url = std::move(request.address);
         request.with_token = false;
-        request.keep_session = true;
+        request.unauthorized = Unauthorized::IsRejected;
     }
     if (!request.query.empty())
         sent.url += "?" + form_encode(request.query);
@@ -149,7 +149,7 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
         return *std::move(answer);
     if (verdict.error().kind() != Error::Kind::Unpaired)
         return std::unexpected(verdict.error());
-    if (request.keep_session)
+    if (request.unauthorized == Unauthorized::IsRejected)
         return rejected(403);
     return request.with_token ? refused(session) : unpaired();
 }

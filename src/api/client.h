@@ -1,7 +1,8 @@
 // The client of the Pexlo service. A request is a value; sending it gives a value or an error for the page:
 //
-//     auto facts = TRY(core.api->fetch<GameFacts>({.path = "/game", .query = {{"source", source}}}));
-//     TRY(core.api->send({.method = "PUT", .path = "/app/remote/allowed", .body = {{"allowed", true}}}));
+//     auto facts = TRY(core.api->fetch<GameFacts>({.unauthorized = Unauthorized::SignsOut, .path = "/game",
+//     .query = {{"source", source}}})); TRY(core.api->send({.unauthorized = Unauthorized::SignsOut, .method =
+//     "PUT", .path = "/app/remote/allowed", .body = {{"allowed", true}}}));
 //
 // offline()         no answer, or the service is busy or broken
 // unpaired()        it no longer accepts this PC's session; the client has begun to sign out
@@ -42,7 +43,19 @@ public:
 // The statuses for which the service usually explains itself.
 inline constexpr int refusals[] = {400, 404, 409, 413, 422, 429};
 
+// What a 401 or 403 means. Whoever forgot to say so could lose an account's data, so there is no default.
+enum class Unauthorized { SignsOut, IsRejected }; // the latter is rejected(403)
+
+template <class T>
+struct Stated {
+    Stated() = delete;
+    constexpr Stated(T stated) : value(stated) {}
+    constexpr operator T() const { return value; }
+    T value;
+};
+
 struct Request {
+    Stated<Unauthorized> unauthorized;
     std::string method = "GET";
     std::string path; // "/app/library"; what comes from outside goes through url_encode
     bool web = false; // the path belongs to the interface that the web site uses too: "/users/ann/profile"
@@ -55,7 +68,6 @@ struct Request {
     Milliseconds time_out = Seconds(20);
     std::size_t most_bytes = usual_most_bytes; // a longer answer is rejected(413)
     bool with_token = true;         // without a session nothing is sent then, and the result is unpaired()
-    bool keep_session = false;      // 401 and 403 are rejected(403) and sign nobody out
     bool ends_session = false;      // its success may sign this PC out, also before the answer comes
     std::span<const int> explained; // statuses whose message becomes said(message)
     int also_accepted = 0;          // a status that is an answer here, not a refusal

@@ -94,20 +94,25 @@ TEST_F(ApiTest, SignsOutOnceWhenTheServiceRefusesTheSession)
     core->signed_out.listen([&] { ++signed_out; });
     service->answer("GET /app/refused", "", 401);
 
-    EXPECT_EQ(text_of(api.send({.path = "/app/refused", .keep_session = true})), "rejected:403");
-    EXPECT_EQ(text_of(api.send({.path = "/app/refused", .with_token = false})), "unpaired");
+    EXPECT_EQ(text_of(api.send({.unauthorized = Unauthorized::IsRejected, .path = "/app/refused"})),
+              "rejected:403");
+    EXPECT_EQ(text_of(api.send(
+                  {.unauthorized = Unauthorized::SignsOut, .path = "/app/refused", .with_token = false})),
+              "unpaired");
     // Somebody signs in again while the answer to the old session is on its way.
     service->answer("GET /app/late", [&](const HttpRequest&) {
         api.set_token(Secret::copy_of("new"));
         return HttpAnswer{.status = 401};
     });
-    EXPECT_EQ(text_of(api.send({.path = "/app/late"})), "offline");
+    EXPECT_EQ(text_of(api.send({.unauthorized = Unauthorized::SignsOut, .path = "/app/late"})), "offline");
     EXPECT_TRUE(api.has_token());
     EXPECT_EQ(signed_out, 0);
 
     service->take_all();
-    EXPECT_EQ(text_of(api.send({.path = "/app/refused"})), "unpaired");
-    EXPECT_EQ(text_of(api.send({.path = "/app/refused"})), "unpaired");
+    EXPECT_EQ(text_of(api.send({.unauthorized = Unauthorized::SignsOut, .path = "/app/refused"})),
+              "unpaired");
+    EXPECT_EQ(text_of(api.send({.unauthorized = Unauthorized::SignsOut, .path = "/app/refused"})),
+              "unpaired");
     EXPECT_EQ(sent().size(), 1); // Without a session nothing is sent.
     core.reset();                // waits for its jobs
     EXPECT_EQ(signed_out, 1);
@@ -148,11 +153,11 @@ TEST_F(ApiTest, SideRequestsThatAreRefusedKeepTheSession)
         text_of(api_modules(api)),
         text_of(api_modules_staff(api)),
         text_of(api_module_put(api, "a")),
-        text_of(api_game_get(api, "a")),
+        text_of(api_game_get(api, "a", Unauthorized::IsRejected)),
         text_of(api_setup_get(api)),
-        text_of(api_messages_inbox(api)),
-        text_of(api_call_signal(api, "ann", "c1", "busy", std::nullopt, /* keep_session */ true)),
-        api_community_file_get(api, "a", std::nullopt).error().text(),
+        text_of(api_messages_inbox(api, Unauthorized::IsRejected)),
+        text_of(api_call_signal(api, "ann", "c1", "busy", std::nullopt, Unauthorized::IsRejected)),
+        api_community_file_get(api, "a", std::nullopt, Unauthorized::IsRejected).error().text(),
         text_of(api_voice_leave(api))};
     EXPECT_THAT(results, testing::Each("rejected:403"));
     EXPECT_TRUE(api.has_token());
@@ -174,7 +179,7 @@ TEST_F(ApiTest, SendsOnlyWhatThereIsToSay)
     (void)api_message_send(api, {.to = "ann", .body = "Hi", .ref = "r1"});
     (void)api_message_send(api,
                            {.to = "ann", .body = "Hi", .ref = "r1", .replyTo = "m1", .files = {"f1", "f2"}});
-    (void)api_call_signal(api, "ann", "c1", "ring", std::nullopt);
+    (void)api_call_signal(api, "ann", "c1", "ring", std::nullopt, Unauthorized::SignsOut);
     (void)api_message_file_upload(api, "bytes");
     (void)api_community_file_upload(api, "a b.png", std::nullopt, "bytes");
     (void)api_community_file_upload(api, "a.png", "c1", "bytes");
@@ -222,7 +227,7 @@ TEST_F(ApiTest, DownloadsPartsOfFiles)
 {
     auto download = [&](HttpAnswer given) {
         answer("GET /app/community/files/f%2F1", std::move(given));
-        auto file = api_community_file_get(api, "f/1", "bytes=0-3");
+        auto file = api_community_file_get(api, "f/1", "bytes=0-3", Unauthorized::IsRejected);
         return file ? std::to_string(file->status) + " " + file->content_type + " " +
                           file->content_range.value_or("-") + " " + file->bytes
                     : file.error().text();

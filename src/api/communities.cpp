@@ -15,13 +15,13 @@ struct ChannelKeys {
 }
 
 Result<FileDownload> api_community_file_get(ApiClient& api, std::string_view id,
-                                            std::optional<std::string> range, bool keep_session)
+                                            std::optional<std::string> range, Unauthorized unauthorized)
 {
     constexpr int outside_file = 416;
-    Request request{.path = "/app/community/files/" + url_encode(id),
+    Request request{.unauthorized = unauthorized,
+                    .path = "/app/community/files/" + url_encode(id),
                     .time_out = Seconds(180),
                     .most_bytes = largest_file_download,
-                    .keep_session = keep_session,
                     .also_accepted = outside_file};
     if (range)
         request.headers.emplace_back("Range", *std::move(range));
@@ -37,7 +37,8 @@ Result<ChatFile> api_community_file_upload(ApiClient& api, std::string name,
                                            std::optional<std::string> channel, std::string content)
 {
     static constexpr int explained[] = {400, 409, 413, 429};
-    Request request{.method = "POST",
+    Request request{.unauthorized = Unauthorized::SignsOut,
+                    .method = "POST",
                     .path = "/app/community/files",
                     .query = {{"name", std::move(name)}},
                     .body = RequestBody::bytes(std::move(content)),
@@ -52,19 +53,20 @@ Result<ChatFile> api_community_file_upload(ApiClient& api, std::string name,
 }
 
 Result<> api_channel_keys_post(ApiClient& api, std::string_view channel, std::uint32_t epoch,
-                               std::vector<KeyEnvelope> envelopes, bool keep_session)
+                               std::vector<KeyEnvelope> envelopes, Unauthorized unauthorized)
 {
-    return api.send({.method = "POST",
+    return api.send({.unauthorized = unauthorized,
+                     .method = "POST",
                      .path = "/app/community/channels/" + url_encode(channel) + "/keys",
-                     .body = ChannelKeys{std::move(envelopes), epoch},
-                     .keep_session = keep_session});
+                     .body = ChannelKeys{std::move(envelopes), epoch}});
 }
 
 Result<std::string> api_community_server_image(ApiClient& api, std::string method, const std::string& server,
                                                const std::string& kind, std::string content_type,
                                                std::string picture)
 {
-    return TRY(api.ask({.method = std::move(method),
+    return TRY(api.ask({.unauthorized = Unauthorized::SignsOut,
+                        .method = std::move(method),
                         .path = "/app/community/servers/" + server + "/" + kind,
                         .body = RequestBody::bytes(std::move(picture), std::move(content_type)),
                         .time_out = Seconds(120),
@@ -74,10 +76,10 @@ Result<std::string> api_community_server_image(ApiClient& api, std::string metho
 
 Result<> api_voice_leave(ApiClient& api)
 {
-    return api.send({.method = "POST",
+    return api.send({.unauthorized = Unauthorized::IsRejected,
+                     .method = "POST",
                      .path = "/app/community/voice/leave",
-                     .time_out = Seconds(3),
-                     .keep_session = true});
+                     .time_out = Seconds(3)});
 }
 
 }

@@ -18,7 +18,7 @@ inline constexpr std::size_t largest_file_download = 100 * 1024 * 1024 + 1024;
 
 // `range` as in "bytes=0-1023".
 Result<FileDownload> api_community_file_get(ApiClient& api, std::string_view id,
-                                            std::optional<std::string> range, bool keep_session = true);
+                                            std::optional<std::string> range, Unauthorized unauthorized);
 Result<ChatFile> api_community_file_upload(ApiClient& api, std::string name,
                                            std::optional<std::string> channel, std::string content);
 
@@ -29,7 +29,7 @@ struct KeyEnvelope {
 };
 
 Result<> api_channel_keys_post(ApiClient& api, std::string_view channel, std::uint32_t epoch,
-                               std::vector<KeyEnvelope> envelopes, bool keep_session);
+                               std::vector<KeyEnvelope> envelopes, Unauthorized unauthorized);
 
 // `server` passed is_uuid_text; `kind` is "icon", "theme/image", "banner" or "emojis?name=…". Gives the
 // answer as it came.

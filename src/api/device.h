@@ -12,7 +12,7 @@ namespace pexlo {
 Result<Profile> api_profile_get(ApiClient& api);
 Result<Profile> api_profile_of(ApiClient& api, const Secret& token); // one that is not yet the session's
 Result<json> api_setup_get(ApiClient& api);
-Result<E2eMine> api_e2e_me_get(ApiClient& api, bool keep_session);
+Result<E2eMine> api_e2e_me_get(ApiClient& api, Unauthorized unauthorized);
 
 // What a game reports of itself.
 struct PresenceSdk {

@@ -17,10 +17,10 @@ std::unexpected<Error> broken_off()
 
 Request request_for(const Download& what)
 {
-    Request request{.time_out = what.time_out,
+    Request request{.unauthorized = what.with_token ? Unauthorized::SignsOut : Unauthorized::IsRejected,
+                    .time_out = what.time_out,
                     .most_bytes = what.most_bytes,
                     .with_token = what.with_token,
-                    .keep_session = !what.with_token,
                     .stop = what.stop,
                     .longest_silence = Seconds(60)};
     (what.from.starts_with('/') ? request.path : request.address) = what.from;

@@ -7,6 +7,6 @@
 namespace pexlo {
 
 Result<GameFacts> api_game_lookup(ApiClient& api, std::string source, std::string external_id);
-Result<GameInfo> api_game_get(ApiClient& api, std::string_view slug, bool keep_session = true);
+Result<GameInfo> api_game_get(ApiClient& api, std::string_view slug, Unauthorized unauthorized);
 
 }

@@ -4,9 +4,9 @@
 
 namespace pexlo {
 
-Result<Inbox> api_messages_inbox(ApiClient& api, bool keep_session)
+Result<Inbox> api_messages_inbox(ApiClient& api, Unauthorized unauthorized)
 {
-    return fetch_readable<Inbox>(api, {.path = "/app/messages/inbox", .keep_session = keep_session});
+    return fetch_readable<Inbox>(api, {.unauthorized = unauthorized, .path = "/app/messages/inbox"});
 }
 
 Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& message)
@@ -16,13 +16,15 @@ Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& mess
         body["files"] = message.files;
     if (message.replyTo)
         body["replyTo"] = *message.replyTo;
-    return api.fetch<ChatMessage>({.method = "POST", .path = "/app/messages", .body = body});
+    return api.fetch<ChatMessage>(
+        {.unauthorized = Unauthorized::SignsOut, .method = "POST", .path = "/app/messages", .body = body});
 }
 
 Result<ChatFile> api_message_file_upload(ApiClient& api, std::string sealed)
 {
     static constexpr int explained[] = {400};
-    auto file = api.fetch<ChatFile>({.method = "POST",
+    auto file = api.fetch<ChatFile>({.unauthorized = Unauthorized::SignsOut,
+                                     .method = "POST",
                                      .path = "/app/messages/files",
                                      .query = {{"name", "sealed.bin"}, {"sealed", "true"}},
                                      .body = RequestBody::bytes(std::move(sealed)),
@@ -34,35 +36,36 @@ Result<ChatFile> api_message_file_upload(ApiClient& api, std::string sealed)
 }
 
 Result<ChatMessage> api_call_record(ApiClient& api, const std::string& to, const std::string& outcome,
-                                    std::int64_t seconds, const std::string& ref, bool keep_session)
+                                    std::int64_t seconds, const std::string& ref, Unauthorized unauthorized)
 {
     return api.fetch<ChatMessage>(
-        {.method = "POST",
+        {.unauthorized = unauthorized,
+         .method = "POST",
          .path = "/app/calls/record",
-         .body = {{"outcome", outcome}, {"ref", ref}, {"seconds", seconds}, {"to", to}},
-         .keep_session = keep_session});
+         .body = {{"outcome", outcome}, {"ref", ref}, {"seconds", seconds}, {"to", to}}});
 }
 
 Result<> api_call_signal(ApiClient& api, const std::string& to, const std::string& call_id,
                          const std::string& kind, const std::optional<std::string>& payload,
-                         bool keep_session)
+                         Unauthorized unauthorized)
 {
     json body = {{"callId", call_id}, {"kind", kind}, {"payload", nullptr}, {"to", to}};
     if (payload)
         body["payload"] = *payload;
     return api.send(
-        {.method = "POST", .path = "/app/calls/signal", .body = body, .keep_session = keep_session});
+        {.unauthorized = unauthorized, .method = "POST", .path = "/app/calls/signal", .body = body});
 }
 
-Result<FriendsActivity> api_friends_activity(ApiClient& api, bool keep_session)
+Result<FriendsActivity> api_friends_activity(ApiClient& api, Unauthorized unauthorized)
 {
     return fetch_readable<FriendsActivity>(api,
-                                           {.path = "/app/friends/activity", .keep_session = keep_session});
+                                           {.unauthorized = unauthorized, .path = "/app/friends/activity"});
 }
 
 Result<json> api_user_lists(ApiClient& api, const std::string& username, const std::string& list)
 {
-    Request request{.path = "/users/" + username + "/" + list, .web = true, .keep_session = true};
+    Request request{
+        .unauthorized = Unauthorized::IsRejected, .path = "/users/" + username + "/" + list, .web = true};
     if (list == "activity")
         request.query = {{"limit", "8"}};
     return api.fetch<json>(std::move(request));

@@ -7,7 +7,7 @@
 
 namespace pexlo {
 
-Result<Inbox> api_messages_inbox(ApiClient& api, bool keep_session = true);
+Result<Inbox> api_messages_inbox(ApiClient& api, Unauthorized unauthorized);
 
 struct OutgoingMessage {
     std::string to, body, ref;
@@ -21,12 +21,12 @@ Result<ChatMessage> api_message_send(ApiClient& api, const OutgoingMessage& mess
 Result<ChatFile> api_message_file_upload(ApiClient& api, std::string sealed);
 
 Result<ChatMessage> api_call_record(ApiClient& api, const std::string& to, const std::string& outcome,
-                                    std::int64_t seconds, const std::string& ref, bool keep_session = false);
+                                    std::int64_t seconds, const std::string& ref, Unauthorized unauthorized);
 Result<> api_call_signal(ApiClient& api, const std::string& to, const std::string& call_id,
                          const std::string& kind, const std::optional<std::string>& payload,
-                         bool keep_session = false);
+                         Unauthorized unauthorized);
 
-Result<FriendsActivity> api_friends_activity(ApiClient& api, bool keep_session = false);
+Result<FriendsActivity> api_friends_activity(ApiClient& api, Unauthorized unauthorized);
 // `username` was validated; the lists are "profile", "overview", "games/common" and "activity".
 Result<json> api_user_lists(ApiClient& api, const std::string& username, const std::string& list);
 

@@ -8,7 +8,8 @@ namespace {
 
 Request request_for(const SdkCaller& game, std::string method, const std::string& below, RequestBody body)
 {
-    return {.method = std::move(method),
+    return {.unauthorized = Unauthorized::SignsOut,
+            .method = std::move(method),
             .path = "/sdk/apps/" + url_encode(game.app) + below,
             .body = std::move(body),
             .explained = refusals,

@@ -174,7 +174,8 @@ Result<> Calls::say(const std::string& to, const std::string& call_id, const std
         return rejected(404); // it was given up before anybody heard of it
     }
     auto said = insist(
-        *core_.clock, [&] { return api_call_signal(*core_.api, to, call_id, kind, payload); },
+        *core_.clock,
+        [&] { return api_call_signal(*core_.api, to, call_id, kind, payload, Unauthorized::SignsOut); },
         [&] { return is_on(*state_.lock()); });
     settled.set_value();
     return said;
@@ -367,12 +368,16 @@ void Calls::finish(const Call& call, Attempts attempts)
         (void)(attempts == Attempts::One ? request() : insist(*core_.clock, request));
     };
     auto say = [&](const std::string& kind) {
-        ask([&] { return api_call_signal(*core_.api, call.username, call.id, kind, std::nullopt, true); });
+        ask([&] {
+            return api_call_signal(*core_.api, call.username, call.id, kind, std::nullopt,
+                                   Unauthorized::IsRejected);
+        });
     };
     auto record = [&](const std::string& outcome) {
         auto seconds = std::min(std::chrono::floor<Seconds>(lasted), longest_call).count();
         ask([&]() -> Result<> {
-            TRY(api_call_record(*core_.api, call.username, outcome, seconds, call.id, true));
+            TRY(api_call_record(*core_.api, call.username, outcome, seconds, call.id,
+                                Unauthorized::IsRejected));
             return {};
         });
     };
@@ -395,7 +400,8 @@ void Calls::turn_away(const CallToast& call)
 {
     core_.run([this, call] {
         (void)insist(*core_.clock, [&] {
-            return api_call_signal(*core_.api, call.username, call.callId, "busy", std::nullopt, true);
+            return api_call_signal(*core_.api, call.username, call.callId, "busy", std::nullopt,
+                                   Unauthorized::IsRejected);
         });
     });
 }

@@ -70,12 +70,13 @@ Result<ChatMessage> call_record(Core& core, std::string to, std::string outcome,
     TRY(validate_choice(outcome, {"declined", "missed", "ended"}));
     if (seconds > 86'400 || !is_reference_text(reference))
         return rejected(400);
-    return api_call_record(*core.api, to, outcome, static_cast<std::int64_t>(seconds), reference);
+    return api_call_record(*core.api, to, outcome, static_cast<std::int64_t>(seconds), reference,
+                           Unauthorized::SignsOut);
 }
 
 Result<json> call_ice(Core& core)
 {
-    return core.api->fetch<json>({.path = "/app/calls/ice"});
+    return core.api->fetch<json>({.unauthorized = Unauthorized::SignsOut, .path = "/app/calls/ice"});
 }
 
 Result<CallDrain> call_drain(Core& core, std::string username)

@@ -208,12 +208,13 @@ TEST_F(AccountTest, LeavesWithItsTokenAndNothingDisturbsTheNext)
 
     service->hold("GET /late");
     std::promise<Result<>> late;
-    core->run([&] { late.set_value(core->api->send({.path = "/late"})); });
+    core->run(
+        [&] { late.set_value(core->api->send({.unauthorized = Unauthorized::SignsOut, .path = "/late"})); });
     service->await("GET /late");
     service->answer("GET /refused", "", 401);
     std::promise<void> gone;
     core->signed_out.listen([&] { gone.set_value(); });
-    EXPECT_EQ(core->api->send({.path = "/refused"}), unpaired());
+    EXPECT_EQ(core->api->send({.unauthorized = Unauthorized::SignsOut, .path = "/refused"}), unpaired());
     gone.get_future().wait();
     EXPECT_FALSE(core->api->has_token());
     EXPECT_FALSE(core->app->profile.copy());

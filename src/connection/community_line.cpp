@@ -40,7 +40,8 @@ Milliseconds CommunityLine::turn()
 Milliseconds CommunityLine::poll()
 {
     auto wait = cursor_ ? longest_poll : Seconds(0);
-    Request request{.path = "/app/community/poll",
+    Request request{.unauthorized = Unauthorized::SignsOut,
+                    .path = "/app/community/poll",
                     .query = {{"wait", std::to_string(wait.count())},
                               {"voice", core_.windows->main_kept_alive() ? "1" : "0"}},
                     .time_out = wait + beyond_poll};

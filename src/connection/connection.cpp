@@ -32,7 +32,8 @@ Result<> unpair(Core& core)
 {
     core.connection->signing_out.emit();
     core.connection->sessions->send_last();
-    auto told = core.api->send({.method = "POST", .path = "/unpair", .ends_session = true});
+    auto told = core.api->send(
+        {.unauthorized = Unauthorized::SignsOut, .method = "POST", .path = "/unpair", .ends_session = true});
     if (!told && told.error().kind() != Error::Kind::Unpaired) // Else the service has ended it before.
         return told;
     core.sign_out();

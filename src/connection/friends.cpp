@@ -46,7 +46,7 @@ Result<FriendsActivity> Friends::activity()
 {
     if (auto last = last_.copy(); last && core_.clock->uptime() - last->received < fresh)
         return std::move(last->activity);
-    return fetch(false);
+    return fetch(Unauthorized::SignsOut);
 }
 
 void Friends::refresh()
@@ -58,7 +58,7 @@ void Friends::refresh()
         seen_.set(std::nullopt);
         return;
     }
-    auto activity = fetch(true);
+    auto activity = fetch(Unauthorized::IsRejected);
     if (!activity)
         return;
     core_.connection->friends_seen.emit(*activity);
@@ -74,9 +74,9 @@ bool Friends::wants_toasts() const
     return core_.api->has_token() && core_.app->settings.copy().friendToasts && !core_.app->do_not_disturb;
 }
 
-Result<FriendsActivity> Friends::fetch(bool keep_session)
+Result<FriendsActivity> Friends::fetch(Unauthorized unauthorized)
 {
-    auto activity = TRY(api_friends_activity(*core_.api, keep_session));
+    auto activity = TRY(api_friends_activity(*core_.api, unauthorized));
     last_.set(Answer{activity, core_.clock->uptime()});
     for (const auto& member : activity.members)
         core_.connection->people->remember({member.username, member.displayName, member.avatarUrl});

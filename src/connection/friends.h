@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "api/client.h"
 #include "core/core.h"
 #include "records/people.h"
 
@@ -27,7 +28,7 @@ private:
 
     void refresh();
     bool wants_toasts() const;
-    Result<FriendsActivity> fetch(bool keep_session);
+    Result<FriendsActivity> fetch(Unauthorized unauthorized);
     void show_who_began(const std::vector<FriendPlaying>& now);
 
     Core& core_;

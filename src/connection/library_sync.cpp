@@ -72,7 +72,8 @@ void LibrarySync::report()
                     {.displayName = game.name, .externalId = game.external_id, .installed = true});
         if (report.games.empty())
             continue;
-        auto sent = core_.api->send({.method = "POST", .path = "/library", .body = report});
+        auto sent = core_.api->send(
+            {.unauthorized = Unauthorized::SignsOut, .method = "POST", .path = "/library", .body = report});
         if (!sent && sent.error().kind() == Error::Kind::Unpaired)
             return;
         whole = whole && sent;
@@ -111,8 +112,10 @@ Result<std::vector<LookupResult>> LibrarySync::look_up(const std::vector<LocalGa
     Items<LookupItem> asked;
     for (const auto& game : games)
         asked.items.push_back({game.external_id, game.key, game.name, std::string(spelling(game.source))});
-    auto answer =
-        core_.api->fetch<Items<LookupResult>>({.method = "POST", .path = "/app/games/lookup", .body = asked});
+    auto answer = core_.api->fetch<Items<LookupResult>>({.unauthorized = Unauthorized::SignsOut,
+                                                         .method = "POST",
+                                                         .path = "/app/games/lookup",
+                                                         .body = asked});
     if (answer) {
         // What the answer leaves out is unknown to the service. Asked for again at once, it would be asked
         // for without end.

@@ -88,10 +88,10 @@ void MessageLine::begin()
 void MessageLine::tell_about_pc()
 {
     tell_about_phone();
-    (void)core_.api->send({.method = "PUT",
+    (void)core_.api->send({.unauthorized = Unauthorized::IsRejected,
+                           .method = "PUT",
                            .path = "/app/device/specs",
-                           .body = device_specs(core_.system),
-                           .keep_session = true});
+                           .body = device_specs(core_.system)});
 }
 
 void MessageLine::tell_about_phone()
@@ -116,7 +116,7 @@ Milliseconds MessageLine::turn()
 
 Milliseconds MessageLine::fetch_inbox()
 {
-    auto inbox = api_messages_inbox(*core_.api, /* keep_session */ false);
+    auto inbox = api_messages_inbox(*core_.api, Unauthorized::SignsOut);
     if (!inbox)
         return pause_.after(inbox.error());
     pause_.answered();
@@ -135,7 +135,8 @@ Milliseconds MessageLine::poll()
 {
     auto started = core_.clock->uptime();
     auto news =
-        fetch_readable<MessagePoll>(*core_.api, {.path = "/app/messages/poll",
+        fetch_readable<MessagePoll>(*core_.api, {.unauthorized = Unauthorized::SignsOut,
+                                                 .path = "/app/messages/poll",
                                                  .query = {{"after", std::to_string(cursors_->messages)},
                                                            {"sig", std::to_string(cursors_->signals)},
                                                            {"wait", std::to_string(longest_poll.count())}},

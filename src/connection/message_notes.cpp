@@ -55,7 +55,7 @@ bool only_asks_to_write(Core& core, const std::string& username)
 {
     auto& people = *core.connection->people;
     if (!people.is_request(username))
-        if (auto inbox = api_messages_inbox(*core.api))
+        if (auto inbox = api_messages_inbox(*core.api, Unauthorized::IsRejected))
             people.take_inbox(inbox->items);
     return people.is_request(username).value_or(false);
 }

@@ -33,6 +33,7 @@ Result<PairingCode> Pairing::open()
     cancel();
     auto offer = std::make_shared<Offer>();
     offer->opened = TRY(core_.api->fetch<OpenedPairing>({
+        .unauthorized = Unauthorized::SignsOut,
         .method = "POST",
         .path = "/pairing",
         .body = {{"appVersion", core_.version},
@@ -77,6 +78,7 @@ std::optional<QrCode> Pairing::offer_to_phone(Offer& offer)
     if (!keys)
         return std::nullopt;
     auto made = core_.api->fetch<LinkMade>({
+        .unauthorized = Unauthorized::SignsOut,
         .method = "POST",
         .path = "/link",
         .body = {{"code", offer.opened.code},
@@ -101,6 +103,7 @@ void Pairing::await_approval(Offer& offer)
         if (core_.clock->wait(between_questions, offer.cancelled) != Clock::Woke::Time)
             return;
         auto collected = core_.api->fetch<Collected>({
+            .unauthorized = Unauthorized::SignsOut,
             .method = "POST",
             .path = "/pairing/collect",
             .body = {{"pollSecret", std::string(offer.opened.pollSecret.reveal())}},

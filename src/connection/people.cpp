@@ -38,8 +38,9 @@ ChatPerson People::resolve(const std::string& username)
 {
     if (auto person = known(username))
         return *std::move(person);
-    auto conversation = fetch_readable<Conversation>(
-        *core_.api, {.path = "/app/messages/with/" + url_encode(username), .keep_session = true});
+    auto conversation =
+        fetch_readable<Conversation>(*core_.api, {.unauthorized = Unauthorized::IsRejected,
+                                                  .path = "/app/messages/with/" + url_encode(username)});
     if (!conversation)
         return {.username = username, .displayName = username};
     remember(conversation->with);

@@ -78,10 +78,10 @@ void PhoneRequests::take(const CallSignal& signal)
     auto nonce = nonce_to_answer(*envelope);
     if (!nonce)
         return log(fmt::format("  {}, no id to answer with", outcome));
-    auto sent = core_.api->send({.method = "POST",
+    auto sent = core_.api->send({.unauthorized = Unauthorized::IsRejected,
+                                 .method = "POST",
                                  .path = "/app/remote/result",
-                                 .body = {{"nonce", *nonce}, {"outcome", outcome}},
-                                 .keep_session = true});
+                                 .body = {{"nonce", *nonce}, {"outcome", outcome}}});
     log(sent ? fmt::format("  {}, answered", outcome)
              : fmt::format("  {}, the answer did not go: {}", outcome, for_log(sent.error())));
 }

@@ -94,7 +94,10 @@ void PresenceReports::tell_choice()
 {
     auto tell = [&](json choice) {
         return core_.api
-            ->send({.method = "POST", .path = "/presence", .body = std::move(choice), .keep_session = true})
+            ->send({.unauthorized = Unauthorized::IsRejected,
+                    .method = "POST",
+                    .path = "/presence",
+                    .body = std::move(choice)})
             .has_value();
     };
     std::scoped_lock lock(sending_);
@@ -117,10 +120,10 @@ void PresenceReports::send_activity()
 {
     std::scoped_lock lock(sending_activity_);
     auto kind = core_.app->settings.copy().sharePresence ? activity_.copy() : std::nullopt;
-    (void)core_.api->send({.method = "PUT",
+    (void)core_.api->send({.unauthorized = Unauthorized::IsRejected,
+                           .method = "PUT",
                            .path = "/app/presence/activity",
-                           .body = {{"kind", kind ? json(*kind) : json()}},
-                           .keep_session = true});
+                           .body = {{"kind", kind ? json(*kind) : json()}}});
 }
 
 // The game that friends may see; none when there is none, or when the person keeps it to themselves.

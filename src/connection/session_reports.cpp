@@ -87,7 +87,8 @@ SessionReports::Sent SessionReports::send_all()
             upload.sessions.push_back(report_of(session));
             ids.push_back(session.id);
         }
-        auto sent = core_.api->send({.method = "POST", .path = "/sessions", .body = upload});
+        auto sent = core_.api->send(
+            {.unauthorized = Unauthorized::SignsOut, .method = "POST", .path = "/sessions", .body = upload});
         if (!sent && sent.error().kind() == Error::Kind::Unpaired)
             return Sent::SignedOut;
         if (!sent && sent.error().kind() == Error::Kind::Offline) {

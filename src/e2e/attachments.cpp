@@ -97,7 +97,8 @@ Result<ChatFile> upload_sealed_chat_file(Core& core, std::string file_name, Byte
 Result<Bytes> open_chat_file(Core& core, std::string_view id, std::size_t limit)
 {
     bool sealed = load_sealed_file_record(core, id).has_value();
-    auto answer = core.api->ask({.path = "/app/messages/files/" + url_encode(id),
+    auto answer = core.api->ask({.unauthorized = Unauthorized::SignsOut,
+                                 .path = "/app/messages/files/" + url_encode(id),
                                  .time_out = Seconds(300),
                                  .most_bytes = sealed ? sealed_file_size(limit) : limit});
     if (!answer)
@@ -165,7 +166,7 @@ void fetch_game_cards(const Stay& stay, const std::vector<WantedGame>& wanted)
     std::atomic<std::size_t> next = 0;
     auto fetch = [&] {
         for (std::size_t i; (i = next++) < missing.size();)
-            if (auto game = api_game_get(*core.api, missing[i]->first))
+            if (auto game = api_game_get(*core.api, missing[i]->first, Unauthorized::IsRejected))
                 missing[i]->second = std::move(game->card);
     };
     std::vector<std::future<void>> side_by_side;

@@ -24,7 +24,10 @@ Result<std::vector<GameCard>> library_pexlo(Core& core, std::optional<LibrarySta
     NamedTexts query;
     if (status)
         query.emplace_back("status", spelling(*status));
-    return TRY(core.api->fetch<Items<GameCard>>({.path = "/app/library", .query = std::move(query)})).items;
+    return TRY(core.api->fetch<Items<GameCard>>({.unauthorized = Unauthorized::SignsOut,
+                                                 .path = "/app/library",
+                                                 .query = std::move(query)}))
+        .items;
 }
 
 Result<std::vector<GameCard>> search_games(Core& core, std::string query)
@@ -32,15 +35,19 @@ Result<std::vector<GameCard>> search_games(Core& core, std::string query)
     auto wanted = trim(query);
     if (wanted.empty() || count_chars(wanted) > 100)
         return {};
-    Request request{.path = "/app/games/search", .query = {{"q", std::string(wanted)}}};
+    Request request{.unauthorized = Unauthorized::SignsOut,
+                    .path = "/app/games/search",
+                    .query = {{"q", std::string(wanted)}}};
     return TRY(core.api->fetch<Items<GameCard>>(std::move(request))).items;
 }
 
 Result<> set_status(Core& core, std::string slug, LibraryStatus status)
 {
     TRY(check_arg_length(slug));
-    TRY(core.api->send(
-        {.method = "PUT", .path = game_path(slug) + "/status", .body = {{"status", spelling(status)}}}));
+    TRY(core.api->send({.unauthorized = Unauthorized::SignsOut,
+                        .method = "PUT",
+                        .path = game_path(slug) + "/status",
+                        .body = {{"status", spelling(status)}}}));
     (void)core.store->patch_cards_for_slug(slug, std::nullopt, status);
     core.emit(events::library_changed);
     return {};
@@ -51,7 +58,10 @@ Result<> rate_game(Core& core, std::string slug, std::int32_t value)
     TRY(check_arg_length(slug));
     if (value < 1 || value > 10)
         return rejected(400);
-    TRY(core.api->send({.method = "PUT", .path = game_path(slug) + "/rating", .body = {{"value", value}}}));
+    TRY(core.api->send({.unauthorized = Unauthorized::SignsOut,
+                        .method = "PUT",
+                        .path = game_path(slug) + "/rating",
+                        .body = {{"value", value}}}));
     (void)core.store->patch_cards_for_slug(slug, value, std::nullopt);
     core.emit(events::library_changed);
     return {};
@@ -99,7 +109,7 @@ Result<GameDetail> game_detail(Core& core, std::optional<std::string> slug, std:
     detail.minutesOnPexlo =
         detail.card ? detail.card->minutes.value_or(detail.minutesHere) : detail.minutesHere;
     if (slug) {
-        auto info = api_game_get(*core.api, *slug, /* keep_session */ false);
+        auto info = api_game_get(*core.api, *slug, Unauthorized::SignsOut);
         // What is known here is shown without the service too.
         if (!info && !detail.card)
             return std::unexpected(std::move(info).error());

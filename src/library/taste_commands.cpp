@@ -13,8 +13,10 @@ namespace {
 template <class T>
 Result<T> fetch_taste(Core& core, std::string path)
 {
-    return core.api->fetch<T>(
-        {.path = std::move(path), .web = true, .query = {{"lang", "en"}}, .keep_session = true});
+    return core.api->fetch<T>({.unauthorized = Unauthorized::IsRejected,
+                               .path = std::move(path),
+                               .web = true,
+                               .query = {{"lang", "en"}}});
 }
 
 Result<MemberDna> dna_mine(Core& core)

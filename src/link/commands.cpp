@@ -53,8 +53,10 @@ Result<> link_set_source(Core& core, std::string kind, MaybeText app, MaybeText 
 Result<> link_unlink(Core& core, std::string id)
 {
     TRY(check_arg_length(id));
-    TRY(core.api->send(
-        {.method = "DELETE", .path = "/app/link/devices/" + url_encode(id), .explained = refusals}));
+    TRY(core.api->send({.unauthorized = Unauthorized::SignsOut,
+                        .method = "DELETE",
+                        .path = "/app/link/devices/" + url_encode(id),
+                        .explained = refusals}));
     if (auto viewer = core.link->status().viewer; viewer && viewer->id == id)
         core.link->disconnect();
     return {};
@@ -64,8 +66,11 @@ Result<> link_show_tv(Core& core, std::string id)
 {
     TRY(check_arg_length(id));
     TRY(core.link->make_reachable());
-    return core.api->send(
-        {.method = "POST", .path = "/app/link/show", .body = {{"id", id}}, .explained = refusals});
+    return core.api->send({.unauthorized = Unauthorized::SignsOut,
+                           .method = "POST",
+                           .path = "/app/link/show",
+                           .body = {{"id", id}},
+                           .explained = refusals});
 }
 
 // In base64; empty when there is none.
@@ -103,8 +108,11 @@ Result<> link_show_phone(Core& core)
         payload.thumb.clear();
         offer = TRY(seal_offer(*identity, payload));
     }
-    return core.api->send(
-        {.method = "POST", .path = "/app/link/offer", .body = {{"offer", *offer}}, .explained = refusals});
+    return core.api->send({.unauthorized = Unauthorized::SignsOut,
+                           .method = "POST",
+                           .path = "/app/link/offer",
+                           .body = {{"offer", *offer}},
+                           .explained = refusals});
 }
 
 Result<> link_install_controller(Core& core)

@@ -244,10 +244,10 @@ void LinkHost::check_ticket(CallerId caller, std::string_view text)
     Result<LinkAsking> viewer = rejected(400);
     // Whatever the service answers about a stranger's ticket signs nobody out.
     if (++tickets_in_check_ <= most_tickets_in_check && ticket)
-        viewer = core_.api->fetch<LinkAsking>({.method = "POST",
+        viewer = core_.api->fetch<LinkAsking>({.unauthorized = Unauthorized::IsRejected,
+                                               .method = "POST",
                                                .path = "/app/link/accept",
-                                               .body = {{"ticket", *ticket}},
-                                               .keep_session = true});
+                                               .body = {{"ticket", *ticket}}});
     --tickets_in_check_;
     if (!viewer)
         return before.listener->hang_up(caller);

@@ -141,7 +141,8 @@ Result<json> module_api(Core& core, std::string module, std::string method, std:
     if (std::ranges::find(methods, method) == std::end(methods) || !is_module_id(module) ||
         !is_path_of(module, path))
         return rejected(400);
-    return core.api->fetch<json>({.method = std::move(method),
+    return core.api->fetch<json>({.unauthorized = Unauthorized::SignsOut,
+                                  .method = std::move(method),
                                   .path = std::move(path),
                                   .body = body ? RequestBody(*body) : RequestBody(),
                                   .explained = refusals});

@@ -115,10 +115,10 @@ Result<> Updates::install()
 
 Result<std::optional<Updates::Offer>> Updates::newer_offer()
 {
-    auto answer = TRY(core_.api->ask({.path = "/updates/latest.json",
+    auto answer = TRY(core_.api->ask({.unauthorized = Unauthorized::IsRejected,
+                                      .path = "/updates/latest.json",
                                       .most_bytes = 64 * 1024,
                                       .with_token = false,
-                                      .keep_session = true,
                                       .stop = stop_.get_token()}));
     if (answer.status == 204)
         return std::nullopt;

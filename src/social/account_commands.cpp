@@ -88,7 +88,8 @@ Result<json> account_set_avatar(Core& core, const WindowPtr& window, std::string
 {
     TRY(require_main_window(window));
     auto picture = TRY(read_picked_picture(core, token, small_picture));
-    auto account = TRY(core.api->fetch<json>({.method = "POST",
+    auto account = TRY(core.api->fetch<json>({.unauthorized = Unauthorized::SignsOut,
+                                              .method = "POST",
                                               .path = "/app/account/avatar",
                                               .body = picture_form(core, picture),
                                               .time_out = Seconds(120),
@@ -153,12 +154,12 @@ Result<json> account_sessions_revoke_all(Core& core, const WindowPtr& window)
 
 Result<json> account_libraries(Core& core)
 {
-    return core.api->fetch<json>({.path = "/app/accounts"});
+    return core.api->fetch<json>({.unauthorized = Unauthorized::SignsOut, .path = "/app/accounts"});
 }
 
 Result<json> premium_overview(Core& core)
 {
-    return core.api->fetch<json>({.path = "/app/premium"});
+    return core.api->fetch<json>({.unauthorized = Unauthorized::SignsOut, .path = "/app/premium"});
 }
 
 }

@@ -77,7 +77,8 @@ Result<std::optional<LinkPreview>> link_preview(Core& core, std::string url)
     constexpr int no_content = 204;
     if (url.size() > longest_address || !(url.starts_with("http://") || url.starts_with("https://")))
         return rejected(400);
-    auto answer = TRY(core.api->ask({.path = "/app/link-previews", .query = {{"url", url}}}));
+    auto answer = TRY(core.api->ask(
+        {.unauthorized = Unauthorized::SignsOut, .path = "/app/link-previews", .query = {{"url", url}}}));
     if (answer.status == no_content)
         return std::nullopt;
     auto preview = from_json<LinkPreview>(std::string_view(answer.body));
@@ -91,7 +92,9 @@ Result<Gifs> gif_search(Core& core, std::string query, std::string language)
 {
     if (count_chars(query) > 100)
         return rejected(400);
-    Request request{.path = "/app/gifs", .query = {{"lang", language == "cs" ? "cs" : "en"}}};
+    Request request{.unauthorized = Unauthorized::SignsOut,
+                    .path = "/app/gifs",
+                    .query = {{"lang", language == "cs" ? "cs" : "en"}}};
     if (!trim(query).empty())
         request.query.emplace_back("q", trim(query));
     auto gifs = TRY(core.api->fetch<Gifs>(std::move(request)));

@@ -148,7 +148,7 @@ Result<std::string> community_file_save(Core& core, std::string id, std::string 
     TRY(core.modules->require("community"));
     if (!is_file_id(id))
         return rejected(400);
-    auto file = TRY(api_community_file_get(*core.api, id, std::nullopt, /* keep_session */ false));
+    auto file = TRY(api_community_file_get(*core.api, id, std::nullopt, Unauthorized::SignsOut));
     if (file.status != 200) // a part of the file, or none of it
         return rejected(502);
     return save(core, name, TRY(open_downloaded_file(core, id, std::move(file.bytes))));

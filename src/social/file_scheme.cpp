@@ -44,7 +44,7 @@ struct Stored {
 std::optional<Stored> fetch_stored(Core& core, const std::string& id, std::uint64_t from, std::uint64_t size)
 {
     auto range = fmt::format("bytes={}-{}", from, from + size - 1);
-    auto answer = api_community_file_get(*core.api, id, range);
+    auto answer = api_community_file_get(*core.api, id, range, Unauthorized::IsRejected);
     if (!answer)
         return std::nullopt;
     Stored stored{std::move(answer->bytes), answer->content_type};

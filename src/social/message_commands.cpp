@@ -61,7 +61,7 @@ Result<> community_send_dm(Core& core, const WindowPtr& window, std::string user
 
 Result<Conversation> messages_with(Core& core, std::string username, std::optional<std::int64_t> before)
 {
-    Request request{.path = TRY(conversation_path(username))};
+    Request request{.unauthorized = Unauthorized::SignsOut, .path = TRY(conversation_path(username))};
     if (before && *before < 1)
         return rejected(400);
     if (before)
@@ -74,7 +74,7 @@ Result<Conversation> messages_with(Core& core, std::string username, std::option
 
 Result<Inbox> message_inbox(Core& core)
 {
-    auto inbox = TRY(api_messages_inbox(*core.api, /* keep_session */ false));
+    auto inbox = TRY(api_messages_inbox(*core.api, Unauthorized::SignsOut));
     core.connection->people->take_inbox(inbox.items);
     inbox.items = open_chats(core, std::move(inbox.items));
     return inbox;
@@ -83,7 +83,7 @@ Result<Inbox> message_inbox(Core& core)
 Result<> message_read(Core& core, std::string username)
 {
     auto path = TRY(conversation_path(username));
-    TRY(core.api->send({.method = "PUT", .path = path + "/read"}));
+    TRY(core.api->send({.unauthorized = Unauthorized::SignsOut, .method = "PUT", .path = path + "/read"}));
     core.emit(events::messages_changed);
     return {};
 }
@@ -91,15 +91,18 @@ Result<> message_read(Core& core, std::string username)
 Result<> message_typing(Core& core, std::string username)
 {
     auto path = TRY(conversation_path(username));
-    (void)core.api->send({.method = "POST", .path = path + "/typing", .keep_session = true});
+    (void)core.api->send(
+        {.unauthorized = Unauthorized::IsRejected, .method = "POST", .path = path + "/typing"});
     return {};
 }
 
 Result<> message_request(Core& core, std::string username, bool accept)
 {
     TRY(validate_username(username));
-    TRY(core.api->send(
-        {.method = "PUT", .path = "/app/messages/requests/" + username, .body = {{"accept", accept}}}));
+    TRY(core.api->send({.unauthorized = Unauthorized::SignsOut,
+                        .method = "PUT",
+                        .path = "/app/messages/requests/" + username,
+                        .body = {{"accept", accept}}}));
     core.connection->people->forget_request(username);
     core.emit(events::messages_changed);
     return {};

@@ -30,7 +30,10 @@ void chat_of_50_sealed_messages(benchmark::State& state)
     auto peer = accepted_keys(*kora);
     auto bare = processor_milliseconds([&] {
         for (int round = 0; round < rounds; ++round) {
-            auto fetched = chat.core->api->fetch<Conversation>({.path = "/app/messages/with/kora"}).value();
+            auto fetched = chat.core->api
+                               ->fetch<Conversation>({.unauthorized = Unauthorized::SignsOut,
+                                                      .path = "/app/messages/with/kora"})
+                               .value();
             for (const auto& message : fetched.items)
                 benchmark::DoNotOptimize(open_direct_text(me.get(), false, &peer, message.body).value());
         }

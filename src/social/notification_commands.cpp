@@ -13,25 +13,30 @@ Result<json> notifications_list(Core& core, std::int32_t page)
 {
     if (page < 1 || page > last_page)
         return rejected(400);
-    return core.api->fetch<json>(
-        {.path = "/app/notifications", .query = {{"page", std::to_string(page)}, {"size", "20"}}});
+    return core.api->fetch<json>({.unauthorized = Unauthorized::SignsOut,
+                                  .path = "/app/notifications",
+                                  .query = {{"page", std::to_string(page)}, {"size", "20"}}});
 }
 
 Result<json> notifications_unread(Core& core)
 {
-    return core.api->fetch<json>({.path = "/app/notifications/unread-count"});
+    return core.api->fetch<json>(
+        {.unauthorized = Unauthorized::SignsOut, .path = "/app/notifications/unread-count"});
 }
 
 Result<> notification_read(Core& core, std::string id)
 {
     if (!is_uuid_text(id))
         return rejected(400);
-    return core.api->send({.method = "PATCH", .path = "/app/notifications/" + id + "/read"});
+    return core.api->send({.unauthorized = Unauthorized::SignsOut,
+                           .method = "PATCH",
+                           .path = "/app/notifications/" + id + "/read"});
 }
 
 Result<> notifications_read_all(Core& core)
 {
-    return core.api->send({.method = "POST", .path = "/app/notifications/read-all"});
+    return core.api->send(
+        {.unauthorized = Unauthorized::SignsOut, .method = "POST", .path = "/app/notifications/read-all"});
 }
 
 }

@@ -35,10 +35,10 @@ Result<json> person_page(Core& core, std::string username)
 Result<> person_follow(Core& core, std::string username, bool on)
 {
     TRY(validate_username(username));
-    TRY(core.api->send({.method = on ? "PUT" : "DELETE",
+    TRY(core.api->send({.unauthorized = Unauthorized::IsRejected,
+                        .method = on ? "PUT" : "DELETE",
                         .path = "/users/" + username + "/follow",
-                        .web = true,
-                        .keep_session = true}));
+                        .web = true}));
     core.connection->friends->forget();
     core.emit(events::friends_changed);
     return {};
@@ -47,10 +47,10 @@ Result<> person_follow(Core& core, std::string username, bool on)
 Result<DnaMatch> person_dna_match(Core& core, std::string username)
 {
     TRY(validate_username(username));
-    return core.api->fetch<DnaMatch>({.path = "/users/" + username + "/dna/match",
+    return core.api->fetch<DnaMatch>({.unauthorized = Unauthorized::IsRejected,
+                                      .path = "/users/" + username + "/dna/match",
                                       .web = true,
-                                      .query = {{"lang", "en"}},
-                                      .keep_session = true});
+                                      .query = {{"lang", "en"}}});
 }
 
 Result<ActivityPage> activity_feed(Core& core, std::string scope, std::int32_t page)
@@ -58,8 +58,10 @@ Result<ActivityPage> activity_feed(Core& core, std::string scope, std::int32_t p
     static constexpr std::string_view scopes[] = {"all", "mine", "friends"};
     if (std::ranges::find(scopes, scope) == std::end(scopes) || page < 1 || page > last_page)
         return rejected(400);
-    return fetch_readable<ActivityPage>(
-        *core.api, {.path = "/app/activity", .query = {{"scope", scope}, {"page", std::to_string(page)}}});
+    return fetch_readable<ActivityPage>(*core.api,
+                                        {.unauthorized = Unauthorized::SignsOut,
+                                         .path = "/app/activity",
+                                         .query = {{"scope", scope}, {"page", std::to_string(page)}}});
 }
 
 }

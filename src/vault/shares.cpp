@@ -115,19 +115,20 @@ Result<Bytes> seal_share(const OwnIdentity& me, const PeerKeys& to, VaultEntry e
     return envelope;
 }
 
-Result<> delete_at_service(Core& core, std::string_view id, bool keep_session)
+Result<> delete_at_service(Core& core, std::string_view id, Unauthorized unauthorized)
 {
     if (!is_uuid_text(id))
         return rejected(400);
     return core.api->send(
-        {.method = "DELETE", .path = fmt::format("{}/{}", shares_path, id), .keep_session = keep_session});
+        {.unauthorized = unauthorized, .method = "DELETE", .path = fmt::format("{}/{}", shares_path, id)});
 }
 
 }
 
 Result<SharesView> list_shares(Core& core)
 {
-    auto shares = TRY(core.api->fetch<SharesList>({.path = shares_path}));
+    auto shares =
+        TRY(core.api->fetch<SharesList>({.unauthorized = Unauthorized::SignsOut, .path = shares_path}));
     auto me = ensure_e2e_keys(core);
     SharesView view;
     for (const auto& share : shares.incoming)
@@ -148,7 +149,8 @@ Result<> send_share(Core& core, std::string_view entry_id, std::string_view user
     auto envelope = TRY(seal_share(*me, to, std::move(entry), now));
 
     auto answer =
-        core.api->fetch<json>({.method = "POST",
+        core.api->fetch<json>({.unauthorized = Unauthorized::SignsOut,
+                               .method = "POST",
                                .path = shares_path,
                                .body = {{"to", to.username}, {"envelope", base64_encode(envelope)}}});
     if (!answer && answer.error().status() == 409)
@@ -167,7 +169,8 @@ Result<> send_share(Core& core, std::string_view entry_id, std::string_view user
 
 Result<std::string> accept_share(Core& core, std::string_view share_id)
 {
-    auto shares = TRY(core.api->fetch<SharesList>({.path = shares_path}));
+    auto shares =
+        TRY(core.api->fetch<SharesList>({.unauthorized = Unauthorized::SignsOut, .path = shares_path}));
     auto share = std::ranges::find(shares.incoming, share_id, &IncomingShare::id);
     if (share == shares.incoming.end())
         return said("It is not there any more.");
@@ -184,13 +187,13 @@ Result<std::string> accept_share(Core& core, std::string_view share_id)
                                           .notes = std::move(entry.notes),
                                           .totp = std::move(entry.totp)},
                                          std::move(sender)));
-    (void)delete_at_service(core, share_id, true);
+    (void)delete_at_service(core, share_id, Unauthorized::IsRejected);
     return id;
 }
 
 Result<> forget_share(Core& core, std::string_view share_id)
 {
-    TRY(delete_at_service(core, share_id, false));
+    TRY(delete_at_service(core, share_id, Unauthorized::SignsOut));
     (void)core.vault->forget_share(share_id);
     return {};
 }

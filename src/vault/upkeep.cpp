@@ -46,14 +46,15 @@ Result<> update_vault_copy(Core& core, bool& copy_there)
         auto file = TRY(read_vault_file(core.vault->file()));
         auto now = static_cast<std::uint64_t>(core.clock->unix_millis());
         auto copy = TRY(seal_vault_phone_copy(*account, file, now));
-        TRY(core.api->send({.method = "PUT",
+        TRY(core.api->send({.unauthorized = Unauthorized::IsRejected,
+                            .method = "PUT",
                             .path = "/app/vault/copy",
                             .body = RequestBody::bytes(std::move(copy)),
-                            .time_out = Seconds(60),
-                            .keep_session = true}));
+                            .time_out = Seconds(60)}));
         copy_there = true;
     } else if (copy_there) {
-        TRY(core.api->send({.method = "DELETE", .path = "/app/vault/copy", .keep_session = true}));
+        TRY(core.api->send(
+            {.unauthorized = Unauthorized::IsRejected, .method = "DELETE", .path = "/app/vault/copy"}));
         copy_there = false;
     }
     return {};

@@ -60,7 +60,8 @@ private:
 Result<> Sync::fetch_state()
 {
     state_ = TRY(fetch_readable<ChannelKeysWire>(
-        *core_.api, {.path = "/app/community/channels/" + url_encode(channel_) + "/keys"}));
+        *core_.api, {.unauthorized = Unauthorized::SignsOut,
+                     .path = "/app/community/channels/" + url_encode(channel_) + "/keys"}));
     auto cached = cached_channel_keys(core_, channel_);
     working_ = {.keys = cached.keys, .epoch = state_.epoch, .rotation_pending = state_.rotate};
     if (cached.reader != own_.keys.published.enc)
@@ -127,7 +128,7 @@ void Sync::share_with_itself()
         if (auto wrapped = wrap_channel_key(own_, own_.user_id, enc, {channel_, epoch, key});
             wrapped && stay_.lasts())
             (void)api_channel_keys_post(*core_.api, channel_, epoch, {{own_.username, *std::move(wrapped)}},
-                                        /* keep_session */ true);
+                                        Unauthorized::IsRejected);
 }
 
 Result<> Sync::make_next_key()
@@ -142,7 +143,7 @@ Result<> Sync::make_next_key()
     if (!stay_.lasts())
         return unpaired();
     TRY(api_channel_keys_post(*core_.api, channel_, next.epoch, std::move(envelopes),
-                              /* keep_session */ false));
+                              Unauthorized::SignsOut));
     working_.keys[next.epoch] = key;
     working_.epoch = next.epoch;
     working_.rotation_pending = false;
@@ -156,7 +157,7 @@ void Sync::share_with_missing()
     for (const auto& [epoch, key] : working_.keys)
         if (auto envelopes = wrap_for(members, {channel_, epoch, key}); !envelopes.empty() && stay_.lasts())
             (void)api_channel_keys_post(*core_.api, channel_, epoch, std::move(envelopes),
-                                        /* keep_session */ true);
+                                        Unauthorized::IsRejected);
 }
 
 // A slower sync must not take the channel back to a key that a removed member holds.

@@ -133,10 +133,10 @@ Result<LinkFlow> Handover::open(Link& link, Way way)
         return link_error(LinkError::NotScanned);
     auto keys = TRY(make_link_keys());
     auto made = TRY(core_.api->fetch<LinkMade>(
-        {.method = "POST",
+        {.unauthorized = Unauthorized::IsRejected,
+         .method = "POST",
          .path = "/link",
-         .body = {{"pub", base64_encode(keys.public_key)}, {"role", gives ? "HOLDER" : "NEWCOMER"}},
-         .keep_session = true}));
+         .body = {{"pub", base64_encode(keys.public_key)}, {"role", gives ? "HOLDER" : "NEWCOMER"}}}));
     auto expires_at = parse_rfc3339_secs(made.expiresAt);
     if (!is_uuid_text(made.id) || !expires_at)
         return link_error(LinkError::Unknown);
@@ -250,10 +250,10 @@ Result<> Handover::hand_over(const Link& link, Bytes newcomer)
         return unpaired();
     auto handoff =
         TRY(seal_handoff(link.meeting(std::move(newcomer)), link.at_service.keys.private_key, *identity));
-    TRY(core_.api->fetch<LinkApproved>({.method = "POST",
+    TRY(core_.api->fetch<LinkApproved>({.unauthorized = Unauthorized::IsRejected,
+                                        .method = "POST",
                                         .path = "/link/" + link.at_service.id + "/approve",
-                                        .body = {{"handoff", handoff}},
-                                        .keep_session = true}));
+                                        .body = {{"handoff", handoff}}}));
     return {};
 }
 
@@ -312,7 +312,9 @@ void Handover::join_announced()
     };
     if (!loaded_e2e_identity(core_) || !current_.with(is_free))
         return;
-    auto all = core_.api->fetch<std::vector<LinkAnnounced>>({.path = "/link/announced", .keep_session = true})
+    auto all = core_.api
+                   ->fetch<std::vector<LinkAnnounced>>(
+                       {.unauthorized = Unauthorized::IsRejected, .path = "/link/announced"})
                    .value_or(std::vector<LinkAnnounced>());
     std::erase_if(all,
                   [](const LinkAnnounced& one) { return !is_uuid_text(one.id) || !decode_key32(one.pub); });
@@ -345,10 +347,10 @@ void Handover::join_announced()
 Result<LinkFlow> Handover::join(Link& link, const LinkAnnounced& announced, Bytes newcomer)
 {
     link.at_service = {.id = announced.id, .keys = TRY(make_link_keys())};
-    TRY(core_.api->send({.method = "POST",
+    TRY(core_.api->send({.unauthorized = Unauthorized::IsRejected,
+                         .method = "POST",
                          .path = "/link/" + announced.id + "/join",
-                         .body = {{"pub", base64_encode(link.at_service.keys.public_key)}},
-                         .keep_session = true}));
+                         .body = {{"pub", base64_encode(link.at_service.keys.public_key)}}}));
     LinkFlow asked{.kind = "phone",
                    .stage = "confirm",
                    .expiresAt = link.expire_in(usual_life_of_code),

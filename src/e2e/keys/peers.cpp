@@ -71,9 +71,10 @@ PeerKeys match_pinned_identity(Store& store, std::string username, const Verifie
 Result<> ask_for_keys(const Stay& stay, const std::vector<std::string>& names, KeysByName& found)
 {
     auto& core = stay.core;
-    auto answer = TRY(fetch_readable<PublishedKeys>(
-        *core.api,
-        {.method = "POST", .path = "/app/e2e/keys", .body = {{"usernames", names}}, .keep_session = true}));
+    auto answer = TRY(fetch_readable<PublishedKeys>(*core.api, {.unauthorized = Unauthorized::IsRejected,
+                                                                .method = "POST",
+                                                                .path = "/app/e2e/keys",
+                                                                .body = {{"usernames", names}}}));
     std::multimap<std::string, const E2eIdentity*> records;
     for (const auto& record : answer.keys)
         records.emplace(to_lower(record.username), &record);
