@@ -1,8 +1,7 @@
 // The client of the Pexlo service. A request is a value; sending it gives a value or an error for the page:
 //
-//     auto facts = TRY(core.api->fetch<GameFacts>({.unauthorized = Unauthorized::SignsOut, .path = "/game",
-//     .query = {{"source", source}}})); TRY(core.api->send({.unauthorized = Unauthorized::SignsOut, .method =
-//     "PUT", .path = "/app/remote/allowed", .body = {{"allowed", true}}}));
+//     auto facts = TRY(core.api->fetch<GameFacts>(
+//         {.unauthorized = Unauthorized::SignsOut, .path = "/game", .query = {{"source", source}}}));
 //
 // offline()         no answer, or the service is busy or broken
 // unpaired()        it no longer accepts this PC's session; the client has begun to sign out
@@ -46,6 +45,7 @@ inline constexpr int refusals[] = {400, 404, 409, 413, 422, 429};
 // What a 401 or 403 means. Whoever forgot to say so could lose an account's data, so there is no default.
 enum class Unauthorized { SignsOut, IsRejected }; // the latter is rejected(403)
 
+// A field that nobody may leave out.
 template <class T>
 struct Stated {
     Stated() = delete;
