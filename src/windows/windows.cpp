@@ -275,8 +275,6 @@ void Windows::close_requested(WindowEvent& event)
 
 bool Windows::works_hidden(std::string_view label)
 {
-    if (label == "main" && main_kept_alive_)
-        return true;
     return std::ranges::any_of(work_.copy(), [&](const auto& work) { return work.first == label; });
 }
 

@@ -15,11 +15,10 @@ TEST_F(WindowsTest, ClosingTheMainWindowHidesItEndsTheProgramOrLeavesItInTheTray
     shell.window("main")->close();
     ASSERT_TRUE(shell.window("main"));
     EXPECT_FALSE(shell.window("main")->is_visible);
-    EXPECT_TRUE(shell.window("main")->page_active) << "voice goes on in it";
+    EXPECT_FALSE(shell.window("main")->page_active) << "the voice in it needs no pictures";
     EXPECT_THAT(shell.take_events(), ElementsAre(SentEvent{"module:seen", "false", "main"}));
 
     core.windows->keep_main_alive(false);
-    EXPECT_FALSE(shell.window("main")->page_active);
     core.windows->show_main();
     EXPECT_TRUE(shell.window("main")->is_visible && shell.window("main")->page_active);
 

@@ -232,7 +232,7 @@ void QtWindow::set_zoom(double factor)
 
 void QtWindow::set_page_active(bool on)
 {
-    with_frame([on](WindowFrame& frame) { frame.view->page()->setVisible(on && frame.is_seen()); });
+    with_frame([on](WindowFrame& frame) { frame.view->page()->setVisible(on); });
 }
 
 void QtWindow::set_listening(std::string event, bool on)

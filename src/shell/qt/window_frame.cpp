@@ -286,12 +286,6 @@ void WindowFrame::resizeEvent(QResizeEvent*)
     report(WindowEvent::Kind::Resized);
 }
 
-// The engine would draw for nobody, sixty times a second. Whatever else the page does goes on.
-void WindowFrame::hideEvent(QHideEvent*)
-{
-    view->page()->setVisible(false);
-}
-
 void WindowFrame::changeEvent(QEvent* event)
 {
     QWidget::changeEvent(event);
@@ -300,8 +294,6 @@ void WindowFrame::changeEvent(QEvent* event)
     } else if (event->type() == QEvent::WindowStateChange) {
         if (grips_)
             grips_->place();
-        if (isVisible())
-            view->page()->setVisible(!isMinimized());
         report(WindowEvent::Kind::Resized);
     }
 }

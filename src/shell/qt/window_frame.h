@@ -36,7 +36,6 @@ public:
     void destroy_now(); // without asking
     void show_in_place();
     void bring_to_front();
-    bool is_seen() const { return isVisible() && !isMinimized(); }
 
     QWebEngineView* view = nullptr;
     std::unique_ptr<PageBridge> bridge; // none in a window that shows an outside address
@@ -46,7 +45,6 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
-    void hideEvent(QHideEvent* event) override;
     void changeEvent(QEvent* event) override;
 
 private:
