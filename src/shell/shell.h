@@ -98,8 +98,8 @@ public:
     virtual Rect place() const = 0;
 
     virtual void set_zoom(double factor) = 0;
-    // A page that is not active stops drawing and gives back what memory it can; all else goes on at its pace.
-    // Showing a window makes its page active; hiding it alone changes nothing.
+    // A page that is not active stops drawing and gives back what memory it can; all else goes on at its
+    // pace. Showing a window makes its page active; hiding it alone changes nothing.
     virtual void set_page_active(bool on) = 0;
     // Which events the page wants; others are not sent to it.
     virtual void set_listening(std::string event, bool on) = 0;
