@@ -93,14 +93,16 @@ TEST_F(GlobalKeysTest, OfTwoLayoutsTheOneInUseCounts)
     ASSERT_EQ(std::system("setxkbmap us,de"), 0);
     auto key = take("Ctrl+Z");
     constexpr auto place_of_y = "key ctrl+29", place_of_z = "key ctrl+52";
-    EXPECT_EQ(after(place_of_z), "Ctrl+Z ");
+    while (after(place_of_z) != "Ctrl+Z ") // it hears of a change a moment later
+        ;
 
     XServer person;
     ASSERT_TRUE(begin_xkb(person));
     xcb_xkb_latch_lock_state(person.connection(), XCB_XKB_ID_USE_CORE_KBD, 0, 0, true, 1, 0, false, 0);
     ASSERT_EQ(keyboard_state(person)->group, 1);
+    while (after(place_of_y) != "Ctrl+Z ")
+        ;
     EXPECT_EQ(after(place_of_z), "");
-    EXPECT_EQ(after(place_of_y), "Ctrl+Z ");
 }
 
 TEST(GlobalKeys, WithoutAnXServerNoneCanBeSet)
