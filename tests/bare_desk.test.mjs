@@ -38,8 +38,8 @@ test("each feature says in its settings what it lacks", async () => {
 
 test("a window that the person asks for comes in front of the program they typed in", async () => {
     const { main } = pexlo;
-    desk.spawn("xeyes", ["-geometry", "1400x900"]);
-    const [other] = (await desk.run("xdotool", ["search", "--sync", "--onlyvisible", "--class", "XEyes"])).split("\n");
+    desk.spawn("xmessage", ["-geometry", "1400x900", "Somebody types here."]);
+    const [other] = (await desk.run("xdotool", ["search", "--sync", "--onlyvisible", "--class", "Xmessage"])).split("\n");
     const openChat = () => main.invoke("chat_open", { username: "kora" });
     for (const [ask, name] of [
         [() => pexlo.again(), /^Pexlo$/],

@@ -21,7 +21,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 
-import { until, within } from "./waiting.mjs";
+import { patience, until, within } from "./waiting.mjs";
 
 /** `display` names one that is there already, with its window manager. */
 export async function openDesk({
@@ -57,7 +57,8 @@ export async function openDesk({
             return { ...process.env, ...homeIn(folder), ...desk.session };
         },
         async run(file, args = [], { env, input, ...options } = {}) {
-            const running = promisify(execFile)(file, args, { maxBuffer: 1 << 28, ...options, env: { ...desk.env, ...env } });
+            const limits = { maxBuffer: 1 << 28, timeout: patience };
+            const running = promisify(execFile)(file, args, { ...limits, ...options, env: { ...desk.env, ...env } });
             running.child.stdin.on("error", () => {}).end(input);
             return (await running).stdout;
         },
