@@ -51,13 +51,15 @@ export const timeToPaint = (options) =>
         return paint && performance.timeOrigin + paint.startTime;
     });
 
-/** The same to the first picture with games in it. */
+/** The same to the first picture with games in it, as the engine notes it: a question at each frame would come late. */
 export const timeToLibrary = (options) =>
-    timeTo(options, () => {
-        // What the page holds when a frame begins has been drawn when the next one does.
-        const drawn = globalThis.holdsGames;
-        globalThis.holdsGames = document.querySelector(".tile") !== null;
-        return drawn && performance.timeOrigin + performance.now();
+    timeTo(options, async () => {
+        const painted = await new Promise((hear) => {
+            const watch = new PerformanceObserver((list) => hear(list.getEntries()));
+            watch.observe({ type: "largest-contentful-paint", buffered: true });
+        });
+        const games = painted.find(({ element }) => element?.closest("main"));
+        return games && performance.timeOrigin + games.renderTime;
     });
 
 // `moment` is asked in the page at each frame, until it gives the time.

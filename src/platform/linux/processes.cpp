@@ -40,10 +40,11 @@ constexpr std::string_view system_folders[] = {
 constexpr std::string_view runtimes[] = {"\\flatpak\\runtime\\", "\\steamlinuxruntime"};
 
 // The list is asked for every few seconds, and looking at a process costs as much as listing ten. So only new
-// ones and those that could be games are looked at each time, and these too only while they are not too many.
+// ones are looked at each time; those that could be games every other time while they are not too many, and
+// the rest now and then.
 constexpr int looks_at_new = 10;
 constexpr std::size_t most_looked_at = 150;
-constexpr std::uint64_t passes_between_looks = 8; // at the others
+constexpr std::uint64_t passes_between_looks = 2, passes_between_rare_looks = 8;
 
 // What /proc says that a process runs.
 struct Running {
@@ -119,13 +120,8 @@ std::string script_in(const std::vector<std::string>& line)
     return "";
 }
 
-Look look_at(ProcessId process, Running& running)
+Look look_at_own(ProcessId process, Running& running)
 {
-    struct stat folder;
-    if (stat(proc(process, "").c_str(), &folder) != 0)
-        return Look::Ended;
-    if (folder.st_uid != geteuid())
-        return Look::AnotherUsers;
     errno = 0;
     running = {.program = link_target(proc(process, "exe"))};
     if (running.program.empty()) {
@@ -149,6 +145,14 @@ Look look_at(ProcessId process, Running& running)
         }
     }
     return Look::Running;
+}
+
+Look look_at(ProcessId process, Running& running)
+{
+    struct stat folder;
+    if (stat(proc(process, "").c_str(), &folder) != 0)
+        return Look::Ended;
+    return folder.st_uid == geteuid() ? look_at_own(process, running) : Look::AnotherUsers;
 }
 
 // The Wine prefix in which a process runs: Proton gives every game one of its own.
@@ -194,7 +198,8 @@ public:
             bool is_new = one.inode != entry->d_ino;
             if (is_new || is_due(one, process, *known)) {
                 Running now;
-                one.look = look_at(process, now);
+                one.look =
+                    !is_new && one.look == Look::Running ? look_at_own(process, now) : look_at(process, now);
                 ++one.looks;
                 if (is_new || one.running.program != now.program) {
                     one.running = std::move(now);
@@ -322,8 +327,8 @@ private:
         // belongs to somebody else stays so; all others may end uncollected, or turn into another program.
         if (one.looks < looks_at_new || one.look != Look::Running)
             return one.looks < looks_at_new;
-        return (!one.is_common && known.others <= most_looked_at) ||
-               (known.pass + process) % passes_between_looks == 0;
+        bool rarely = one.is_common || known.others > most_looked_at;
+        return (known.pass + process) % (rarely ? passes_between_rare_looks : passes_between_looks) == 0;
     }
 
     std::optional<Path> file_on_drive(ProcessId process, const std::string& asked) const
