@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include "base/jobs.h"
+#include "base/no_further_threads.h"
 
 namespace {
 
@@ -102,23 +103,6 @@ TEST(Jobs, ManyWaitAtOnce)
     jobs.await_idle();
     EXPECT_EQ(begun, count);
 }
-
-// New threads would need more room than there is.
-class NoFurtherThreads {
-public:
-    NoFurtherThreads()
-    {
-        pthread_getattr_default_np(&usual_);
-        auto huge = usual_;
-        pthread_attr_setstacksize(&huge, std::size_t{1} << 47);
-        EXPECT_EQ(pthread_setattr_default_np(&huge), 0);
-    }
-    ~NoFurtherThreads() { pthread_setattr_default_np(&usual_); }
-    NoFurtherThreads(const NoFurtherThreads&) = delete;
-
-private:
-    pthread_attr_t usual_;
-};
 
 TEST(Jobs, WaitForAThreadWhereTheSystemGivesNone)
 {

@@ -129,7 +129,7 @@ void LiveVideo::end_encoder()
         return;
     feed_.lock()->encoder = nullptr;
     encoder_->end();
-    reader_.join();
+    reader_ = {}; // joins it, if it could be started
     encoder_.reset();
 }
 

@@ -121,7 +121,7 @@ std::vector<EncoderKind> Encoder::usable()
         return known;
     std::vector<std::future<bool>> trials;
     for (auto kind : all_kinds)
-        trials.push_back(std::async(std::launch::async, [this, kind] { return works(kind); }));
+        trials.push_back(std::async([this, kind] { return works(kind); }));
     std::vector<EncoderKind> usable;
     for (auto kind : all_kinds)
         if (trials[std::to_underlying(kind)].get())
@@ -238,7 +238,11 @@ Result<std::unique_ptr<EncoderProcess>> Encoder::start(EncoderStart how)
         core_.system.children->start({*program, std::move(line), how.folder, true, how.gives_output});
     if (!child)
         return not_started();
-    return std::make_unique<EncoderProcess>(*std::move(child), std::move(how));
+    try {
+        return std::make_unique<EncoderProcess>(*std::move(child), std::move(how));
+    } catch (const std::system_error&) { // no thread was to be had
+        return not_started();
+    }
 }
 
 std::optional<Path> Encoder::tool(Tool which) const
@@ -262,7 +266,8 @@ Result<Bytes> Encoder::run_tool(Tool which, Arguments arguments, const EncoderRu
     std::stop_callback at_the_end(ending_.get_token(), [&] { child.end(); });
 
     std::string log, output;
-    std::jthread listener([&] {
+    // Where no thread can be had, it listens afterwards: there is room for a complaint.
+    auto listening = std::async([&] {
         for (std::string bytes; !(bytes = child.read(Child::Stream::Errors)).empty();)
             append_to_log(log, bytes);
     });
@@ -273,7 +278,7 @@ Result<Bytes> Encoder::run_tool(Tool which, Arguments arguments, const EncoderRu
             if (auto seconds = parse_progress_line(std::string_view(output).substr(0, end)))
                 how.on_progress(*seconds);
     }
-    listener.join();
+    listening.wait();
     if (child.wait(Minutes(1)) == 0)
         return output;
     auto complaint = ffmpeg_complaint(log, 4);

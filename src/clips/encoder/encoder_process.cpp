@@ -18,11 +18,10 @@ Arguments joined(std::initializer_list<Arguments> parts)
 EncoderProcess::EncoderProcess(std::unique_ptr<Child> child, EncoderStart how)
     : child_(std::move(child))
     , feed_capacity_(how.feed_capacity)
+    , feeder_(feed_capacity_ > 0 ? std::jthread([this](std::stop_token stop) { write_feed(stop); })
+                                 : std::jthread())
     , log_reader_([this, on_ready = std::move(how.on_ready)] { read_log(on_ready); })
-{
-    if (feed_capacity_ > 0)
-        feeder_ = std::jthread([this](std::stop_token stop) { write_feed(stop); });
-}
+{}
 
 EncoderProcess::~EncoderProcess()
 {

@@ -63,7 +63,8 @@ private:
     bool feed_ended_ = false;
     std::atomic<std::uint64_t> dropped_ = 0;
 
-    std::jthread log_reader_, feeder_;
+    // The log's reader is the last: it ends with the child only, and so could not be undone.
+    std::jthread feeder_, log_reader_;
 };
 
 }

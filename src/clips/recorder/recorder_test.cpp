@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 
 #include "base/kept_record.h"
+#include "base/no_further_threads.h"
 #include "clips/clip_folder.h"
 #include "clips/clips_fixture.h"
 #include "clips/recorder/film.h"
@@ -165,6 +166,19 @@ TEST_F(RecorderTest, AnEncoderThatDiesIsToldAndReplacedEverLater)
         ASSERT_TRUE(recorder.status().running);
     }
     EXPECT_EQ(recorder.status(), (Recorder::Status{Recorder::Running{.kind = EncoderKind::Software}}));
+}
+
+TEST_F(RecorderTest, IsTriedAgainWhereTheSystemGaveNoThread)
+{
+    apply();
+    crash();
+    {
+        NoFurtherThreads shortage;
+        pass(Seconds(10));
+        EXPECT_EQ(recorder.status().error, "ffmpeg could not be started.");
+    }
+    pass(Seconds(20));
+    EXPECT_TRUE(recorder.status().running);
 }
 
 TEST_F(RecorderTest, AClipOutlivesItsRecording)

@@ -35,9 +35,14 @@ Result<std::unique_ptr<SoundTrack>> SoundTrack::open(Core& core, TrackKind kind)
 {
     auto socket = fmt::format("pexlo-sound-{}-{}", core.system.processes->own(), std::to_underlying(kind));
     auto listener = core.system.sockets->listen(socket);
+    auto not_started = said("The sound could not be started.");
     if (!listener)
-        return said("The sound could not be started.");
-    return std::make_unique<SoundTrack>(core, kind, std::move(socket), *std::move(listener));
+        return not_started;
+    try {
+        return std::make_unique<SoundTrack>(core, kind, std::move(socket), *std::move(listener));
+    } catch (const std::system_error&) { // no thread was to be had
+        return not_started;
+    }
 }
 
 SoundTrack::SoundTrack(Core& core, TrackKind kind, std::string socket,
