@@ -31,6 +31,15 @@ bool has_control_character(std::string_view text)
     return std::ranges::any_of(text, [](unsigned char c) { return (c < 0x20 && c != '\t') || c == 0x7f; });
 }
 
+// What can be a method or a header's name.
+bool is_http_token(std::string_view text)
+{
+    return !text.empty() && std::ranges::all_of(text, [](unsigned char c) {
+        return (c < 128 && std::isalnum(c)) ||
+               std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
+    });
+}
+
 // A request on its way. Shared by the asking thread and the connections' thread: either may leave first.
 class Transfer {
 public:
@@ -444,14 +453,6 @@ std::optional<std::string> HttpAnswer::header(std::string_view name) const
 std::shared_ptr<Http> make_http(std::shared_ptr<Clock> clock, std::string user_agent)
 {
     return std::make_shared<Connections>(std::move(clock), std::move(user_agent));
-}
-
-bool is_http_token(std::string_view text)
-{
-    return !text.empty() && std::ranges::all_of(text, [](unsigned char c) {
-        return (c < 128 && std::isalnum(c)) ||
-               std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
-    });
 }
 
 std::string form_encode(const NamedTexts& pairs)

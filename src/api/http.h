@@ -62,9 +62,6 @@ public:
 // Keeps connections open for the next request. Requests end when the clock stops.
 std::shared_ptr<Http> make_http(std::shared_ptr<Clock> clock, std::string user_agent);
 
-// Whether a text can be a method or a header's name.
-bool is_http_token(std::string_view text);
-
 // "a=1&b=x+y"
 std::string form_encode(const NamedTexts& pairs);
 

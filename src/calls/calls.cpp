@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "api/messages.h"
+#include "calls/requests.h"
 #include "connection/connection.h"
 #include "connection/people.h"
 #include "windows/toasts.h"
@@ -175,7 +175,7 @@ Result<> Calls::say(const std::string& to, const std::string& call_id, const std
     }
     auto said = insist(
         *core_.clock,
-        [&] { return api_call_signal(*core_.api, to, call_id, kind, payload, Unauthorized::SignsOut); },
+        [&] { return send_call_signal(*core_.api, to, call_id, kind, payload, Unauthorized::SignsOut); },
         [&] { return is_on(*state_.lock()); });
     settled.set_value();
     return said;
@@ -369,15 +369,14 @@ void Calls::finish(const Call& call, Attempts attempts)
     };
     auto say = [&](const std::string& kind) {
         ask([&] {
-            return api_call_signal(*core_.api, call.username, call.id, kind, std::nullopt,
-                                   Unauthorized::IsRejected);
+            return send_call_signal(*core_.api, call.username, call.id, kind, std::nullopt,
+                                    Unauthorized::IsRejected);
         });
     };
     auto record = [&](const std::string& outcome) {
         auto seconds = std::min(std::chrono::floor<Seconds>(lasted), longest_call).count();
         ask([&]() -> Result<> {
-            TRY(api_call_record(*core_.api, call.username, outcome, seconds, call.id,
-                                Unauthorized::IsRejected));
+            TRY(record_call(*core_.api, call.username, outcome, seconds, call.id, Unauthorized::IsRejected));
             return {};
         });
     };
@@ -400,8 +399,8 @@ void Calls::turn_away(const CallToast& call)
 {
     core_.run([this, call] {
         (void)insist(*core_.clock, [&] {
-            return api_call_signal(*core_.api, call.username, call.callId, "busy", std::nullopt,
-                                   Unauthorized::IsRejected);
+            return send_call_signal(*core_.api, call.username, call.callId, "busy", std::nullopt,
+                                    Unauthorized::IsRejected);
         });
     });
 }

@@ -125,6 +125,8 @@ TEST_F(RingingTest, DecliningHoldsWhateverTheServiceSays)
     EXPECT_TRUE(core->calls->answer("call-one", false));
     EXPECT_TRUE(is_quiet());
     EXPECT_THAT(sent("call:declined"), ElementsAre("\"call-one\""));
+    EXPECT_EQ(service->await("POST /app/calls/signal").http.body,
+              R"({"callId":"call-one","kind":"decline","payload":null,"to":"kora"})");
     EXPECT_EQ(service->await("POST /app/calls/record").body()["outcome"], "declined");
     EXPECT_EQ(drained("kora"), "");
     EXPECT_TRUE(core->api->has_token());

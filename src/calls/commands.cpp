@@ -1,8 +1,8 @@
 #include <algorithm>
 
-#include "api/messages.h"
 #include "base/argument.h"
 #include "calls/calls.h"
+#include "calls/requests.h"
 #include "connection/connection.h"
 #include "connection/people.h"
 #include "e2e/e2e.h"
@@ -70,8 +70,8 @@ Result<ChatMessage> call_record(Core& core, std::string to, std::string outcome,
     TRY(validate_choice(outcome, {"declined", "missed", "ended"}));
     if (seconds > 86'400 || !is_reference_text(reference))
         return rejected(400);
-    return api_call_record(*core.api, to, outcome, static_cast<std::int64_t>(seconds), reference,
-                           Unauthorized::SignsOut);
+    return record_call(*core.api, to, outcome, static_cast<std::int64_t>(seconds), reference,
+                       Unauthorized::SignsOut);
 }
 
 Result<json> call_ice(Core& core)

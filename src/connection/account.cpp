@@ -1,6 +1,6 @@
 #include "connection/account.h"
 
-#include "api/device.h"
+#include "api/client.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -20,6 +20,15 @@ constexpr std::string_view token_name = "device-token";
 constexpr std::string_view owner_key = "account"; // whose the history is
 constexpr Milliseconds between_questions = Seconds(10);
 constexpr Milliseconds patience = Seconds(2); // of the start, while the keyring is being read
+
+// Of one that is not yet the session's.
+Result<Profile> profile_of(ApiClient& api, const Secret& token)
+{
+    return api.fetch<Profile>({.unauthorized = Unauthorized::SignsOut,
+                               .path = "/profile",
+                               .headers = {{"Authorization", "Bearer " + std::string(token.reveal())}},
+                               .with_token = false});
+}
 
 }
 
@@ -107,7 +116,7 @@ Result<> Account::sign_in(Secret token)
 Result<Profile> Account::await_profile_of(const Secret& token, int sign_in)
 {
     for (;;) {
-        auto profile = api_profile_of(*core_.api, token);
+        auto profile = profile_of(*core_.api, token);
         if (profile || profile.error().kind() != Error::Kind::Offline ||
             !core_.clock->wait(between_questions) || sign_in != sign_ins_)
             return profile;
@@ -121,7 +130,8 @@ std::string Account::owner_named(const Profile& profile) const
 
 Result<> Account::read_profile()
 {
-    auto profile = TRY(api_profile_get(*core_.api));
+    auto profile = TRY(
+        core_.api->fetch<Profile>({.unauthorized = Unauthorized::SignsOut, .path = "/profile"}));
     (void)core_.store->kv_set(owner_key, owner_named(profile));
     (void)core_.store->kv_set("profile", to_json(profile));
     core_.app->profile.set(std::move(profile));

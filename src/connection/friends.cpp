@@ -1,6 +1,6 @@
 #include "connection/friends.h"
 
-#include "api/messages.h"
+#include "api/lists.h"
 #include "base/thread_name.h"
 #include "base/time.h"
 #include "connection/connection.h"
@@ -76,7 +76,8 @@ bool Friends::wants_toasts() const
 
 Result<FriendsActivity> Friends::fetch(Unauthorized unauthorized)
 {
-    auto activity = TRY(api_friends_activity(*core_.api, unauthorized));
+    auto activity = TRY(fetch_readable<FriendsActivity>(
+        *core_.api, {.unauthorized = unauthorized, .path = "/app/friends/activity"}));
     last_.set(Answer{activity, core_.clock->uptime()});
     for (const auto& member : activity.members)
         core_.connection->people->remember({member.username, member.displayName, member.avatarUrl});

@@ -246,6 +246,10 @@ TEST_F(PhoneTest, OnlyASignedFreshRequestForThisPcStartsAGame)
         EXPECT_EQ(outcome(text), word) << text;
     EXPECT_EQ(outcome(by_phone(elsewhere), "other-pc"), "-");
     EXPECT_EQ(outcome(by_phone(request()), "this-pc", "kora"), "-");
+    service->answer("GET /app/setup", "", 403);
+    EXPECT_EQ(outcome(by_phone(request())), "-");
+    EXPECT_TRUE(core->api->has_token());
+    service->answer("GET /app/setup", R"({"you":"this-pc"})");
     core->app->change_settings([](Settings& settings) { settings.phoneRemote = false; });
     EXPECT_EQ(outcome(by_phone(request())), "off");
     EXPECT_THAT(pc.opener->opened.copy(), IsEmpty());

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "api/games.h"
+#include "api/client.h"
 #include "connection/connection.h"
 #include "connection/kept_time.h"
 #include "connection/session_reports.h"
@@ -133,28 +133,32 @@ Result<std::vector<LookupResult>> LibrarySync::look_up_singly(const std::vector<
 {
     std::vector<LookupResult> results;
     for (const auto& game : games) {
-        auto facts = api_game_lookup(*core_.api, std::string(spelling(game.source)), game.external_id);
+        auto card = look_up_game(core_, game);
         // Also when it has had enough of questions: what it said until then counts.
-        if (!facts && facts.error().kind() == Error::Kind::Offline && !results.empty())
+        if (!card && card.error().kind() == Error::Kind::Offline && !results.empty())
             return results;
-        if (!facts && facts.error().kind() != Error::Kind::Rejected)
-            return std::unexpected(facts.error());
-        results.push_back({game.key, facts ? card_from(*facts, game.name) : std::nullopt});
+        results.push_back({game.key, TRY(std::move(card))});
     }
     return results;
 }
 
-std::optional<GameCard> card_from(const GameFacts& facts, std::string_view name)
+Result<std::optional<GameCard>> look_up_game(Core& core, const LocalGame& game)
 {
-    if (!facts.known || !facts.slug)
+    auto facts = core.api->fetch<GameFacts>(
+        {.unauthorized = Unauthorized::SignsOut,
+         .path = "/game",
+         .query = {{"source", std::string(spelling(game.source))}, {"externalId", game.external_id}}});
+    if (!facts && facts.error().kind() != Error::Kind::Rejected)
+        return std::unexpected(facts.error());
+    if (!facts || !facts->known || !facts->slug)
         return std::nullopt;
-    return GameCard{.slug = *facts.slug,
-                    .title = facts.title.value_or(std::string(name)),
-                    .coverUrl = facts.coverUrl,
-                    .releaseYear = facts.releaseYear,
-                    .index = facts.index,
-                    .yourRating = facts.yourRating,
-                    .status = facts.status};
+    return GameCard{.slug = *facts->slug,
+                    .title = facts->title.value_or(game.name),
+                    .coverUrl = facts->coverUrl,
+                    .releaseYear = facts->releaseYear,
+                    .index = facts->index,
+                    .yourRating = facts->yourRating,
+                    .status = facts->status};
 }
 
 }

@@ -31,7 +31,7 @@ private:
     Bell first_scan_;
 };
 
-// What the facts say, as a card; none for a game that the service does not know.
-std::optional<GameCard> card_from(const GameFacts& facts, std::string_view name);
+// Asks the service about one game; none where it does not know it, or refuses to say.
+Result<std::optional<GameCard>> look_up_game(Core& core, const LocalGame& game);
 
 }

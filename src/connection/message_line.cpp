@@ -2,9 +2,8 @@
 
 #include <algorithm>
 
-#include "api/device.h"
 #include "api/lists.h"
-#include "api/messages.h"
+#include "api/requests.h"
 #include "base/argument.h"
 #include "base/text.h"
 #include "base/thread_name.h"
@@ -98,9 +97,15 @@ void MessageLine::tell_about_phone()
 {
     std::scoped_lock lock(telling_);
     bool allowed = core_.app->settings.copy().phoneRemote;
-    (void)api_remote_allowed(*core_.api, allowed);
-    (void)api_device_wake(*core_.api,
-                          allowed ? wake_addresses(*core_.system.network) : std::vector<std::string>());
+    (void)core_.api->send({.unauthorized = Unauthorized::IsRejected,
+                           .method = "PUT",
+                           .path = "/app/remote/allowed",
+                           .body = {{"allowed", allowed}}});
+    auto addresses = allowed ? wake_addresses(*core_.system.network) : std::vector<std::string>();
+    (void)core_.api->send({.unauthorized = Unauthorized::IsRejected,
+                           .method = "PUT",
+                           .path = "/app/device/wake",
+                           .body = {{"macs", addresses}}});
 }
 
 Milliseconds MessageLine::turn()

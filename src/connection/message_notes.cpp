@@ -4,7 +4,7 @@
 
 #include <fmt/format.h>
 
-#include "api/messages.h"
+#include "api/requests.h"
 #include "base/argument.h"
 #include "base/json_members.h"
 #include "base/text.h"

@@ -1,7 +1,6 @@
 #include "connection/people.h"
 
-#include "api/lists.h"
-#include "base/text.h"
+#include "api/requests.h"
 
 namespace pexlo {
 
@@ -38,9 +37,7 @@ ChatPerson People::resolve(const std::string& username)
 {
     if (auto person = known(username))
         return *std::move(person);
-    auto conversation =
-        fetch_readable<Conversation>(*core_.api, {.unauthorized = Unauthorized::IsRejected,
-                                                  .path = "/app/messages/with/" + url_encode(username)});
+    auto conversation = api_conversation_get(*core_.api, username, std::nullopt, Unauthorized::IsRejected);
     if (!conversation)
         return {.username = username, .displayName = username};
     remember(conversation->with);

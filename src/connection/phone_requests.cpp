@@ -4,7 +4,7 @@
 
 #include <fmt/format.h>
 
-#include "api/device.h"
+#include "api/client.h"
 #include "base/json_members.h"
 #include "base/log_file.h"
 #include "base/text.h"
@@ -88,7 +88,7 @@ void PhoneRequests::take(const CallSignal& signal)
 
 bool PhoneRequests::is_for_this_pc(const RemoteEnvelope& envelope)
 {
-    auto setup = api_setup_get(*core_.api);
+    auto setup = core_.api->fetch<json>({.unauthorized = Unauthorized::IsRejected, .path = "/app/setup"});
     auto you = setup ? text_member(*setup, "you") : std::nullopt;
     if (!setup)
         log("  could not ask Pexlo which PC this is: " + for_log(setup.error()));

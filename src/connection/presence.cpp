@@ -1,6 +1,6 @@
 #include "connection/presence.h"
 
-#include "api/device.h"
+#include "api/client.h"
 #include "base/thread_name.h"
 #include "base/time.h"
 #include "core/app_state.h"
@@ -16,6 +16,17 @@ constexpr Milliseconds between_activities = Seconds(60), between_games = Minutes
 std::string sdk_game_id(const SdkPresence& sdk)
 {
     return "sdk:" + sdk.app;
+}
+
+// True once the service has accepted it.
+bool tell(ApiClient& api, json presence)
+{
+    return api
+        .send({.unauthorized = Unauthorized::IsRejected,
+               .method = "POST",
+               .path = "/presence",
+               .body = std::move(presence)})
+        .has_value();
 }
 
 }
@@ -92,28 +103,21 @@ void PresenceReports::repeat_choice()
 
 void PresenceReports::tell_choice()
 {
-    auto tell = [&](json choice) {
-        return core_.api
-            ->send({.unauthorized = Unauthorized::IsRejected,
-                    .method = "POST",
-                    .path = "/presence",
-                    .body = std::move(choice)})
-            .has_value();
-    };
+    auto& api = *core_.api;
     std::scoped_lock lock(sending_);
     if (!core_.app->settings.copy().sharePresence)
-        hide_known_ = !core_.api->has_token() || tell({{"clear", true}, {"forget", true}});
+        hide_known_ = !api.has_token() || tell(api, {{"clear", true}, {"forget", true}});
     else if (auto game = shown_game())
-        share_known_ = api_presence_post(*core_.api, *game).has_value();
+        share_known_ = tell(api, *std::move(game));
     else
-        share_known_ = tell({{"clear", false}, {"forget", false}, {"share", true}});
+        share_known_ = tell(api, {{"clear", false}, {"forget", false}, {"share", true}});
 }
 
 void PresenceReports::send_game()
 {
     std::scoped_lock lock(sending_);
     if (core_.app->settings.copy().sharePresence)
-        (void)api_presence_post(*core_.api, shown_game().value_or(Presence()));
+        (void)tell(*core_.api, shown_game().value_or(json{{"clear", true}}));
 }
 
 void PresenceReports::send_activity()
@@ -127,7 +131,7 @@ void PresenceReports::send_activity()
 }
 
 // The game that friends may see; none when there is none, or when the person keeps it to themselves.
-std::optional<Presence> PresenceReports::shown_game()
+std::optional<json> PresenceReports::shown_game()
 {
     auto playing = core_.app->playing.copy();
     auto sdk = sdk_.copy();
@@ -149,13 +153,18 @@ std::optional<Presence> PresenceReports::shown_game()
     auto colon = playing->key.find(':');
     if (colon == std::string::npos)
         return std::nullopt;
-    Presence presence{.source = std::string(spelling(playing->source)),
-                      .externalId = playing->key.substr(colon + 1),
-                      .displayName = playing->name,
-                      .startedAt = playing->startedAt};
+    json shown = {{"clear", false},
+                  {"displayName", playing->name},
+                  {"externalId", playing->key.substr(colon + 1)},
+                  {"sdk", nullptr},
+                  {"source", spelling(playing->source)},
+                  {"startedAt", playing->startedAt}};
     if (sdk)
-        presence.sdk = {sdk->app, sdk->environment, sdk->line, sdk->params};
-    return presence;
+        shown["sdk"] = {{"app", sdk->app},
+                        {"environment", sdk->environment},
+                        {"line", sdk->line},
+                        {"params", sdk->params}};
+    return shown;
 }
 
 }

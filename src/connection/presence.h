@@ -3,7 +3,6 @@
 #include <atomic>
 #include <mutex>
 
-#include "api/device.h"
 #include "connection/connection.h"
 
 namespace pexlo {
@@ -28,7 +27,7 @@ private:
     void tell_choice();
     void send_game();
     void send_activity();
-    std::optional<Presence> shown_game();
+    std::optional<json> shown_game();
 
     Core& core_;
     Guarded<std::optional<SdkPresence>> sdk_;

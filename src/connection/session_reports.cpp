@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "api/games.h"
+#include "api/client.h"
 #include "base/log.h"
 #include "base/thread_name.h"
 #include "base/time.h"
@@ -124,10 +124,10 @@ void SessionReports::ask_for_rating()
     auto games = core_.store->library_games().value_or(std::vector<LocalGame>());
     std::erase_if(games, [](const LocalGame& game) { return game.prompt_state != "pending"; });
     for (const auto& game : games) {
-        auto facts = api_game_lookup(*core_.api, std::string(spelling(game.source)), game.external_id);
-        if (!facts && facts.error().kind() != Error::Kind::Rejected)
+        auto answer = look_up_game(core_, game);
+        if (!answer)
             return; // The game waits for the next time.
-        auto card = facts ? card_from(*facts, game.name) : std::nullopt;
+        auto card = *std::move(answer);
         bool open = card && !card->yourRating &&
                     (!card->status || card->status == LibraryStatus::WantToPlay ||
                      card->status == LibraryStatus::InLibrary);

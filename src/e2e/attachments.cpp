@@ -4,8 +4,7 @@
 #include <atomic>
 #include <future>
 
-#include "api/games.h"
-#include "api/messages.h"
+#include "api/requests.h"
 #include "base/text.h"
 #include "store/store.h"
 
@@ -42,6 +41,22 @@ Result<> save_sealed_file_record(const Stay& stay, std::string_view id, FileCand
     return change_record(stay, id, [&](std::optional<FileEntry> stored) {
         return add_sealed_file_entry(std::move(stored), std::move(candidate), now);
     });
+}
+
+// The service never learns the name of the file.
+Result<ChatFile> upload(Core& core, Bytes sealed)
+{
+    static constexpr int explained[] = {400};
+    auto file = core.api->fetch<ChatFile>({.unauthorized = Unauthorized::SignsOut,
+                                           .method = "POST",
+                                           .path = "/app/messages/files",
+                                           .query = {{"name", "sealed.bin"}, {"sealed", "true"}},
+                                           .body = RequestBody::bytes(std::move(sealed)),
+                                           .time_out = Seconds(300),
+                                           .explained = explained});
+    if (!file && file.error() == rejected(413).error())
+        return said("That file is larger than your plan allows.");
+    return file;
 }
 
 }
@@ -87,7 +102,7 @@ Result<ChatFile> upload_sealed_chat_file(Core& core, std::string file_name, Byte
     auto sealed = TRY(seal_file_stream(key, content));
     Bytes().swap(content); // A large file is not held twice for as long as the upload takes.
 
-    auto stored = TRY(api_message_file_upload(*core.api, std::move(sealed)));
+    auto stored = TRY(upload(core, std::move(sealed)));
     TRY(save_sealed_file_record(
         stay, stored.id,
         {Secret(base64_encode(key.key.reveal())), base64_encode(key.prefix), file_name, mime, size, true}));

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "api/messages.h"
+#include "api/client.h"
 #include "base/text.h"
 #include "e2e/attachments.h"
 #include "e2e/keys/own_keys.h"
@@ -60,6 +60,18 @@ void show_opened(const Stay& stay, std::vector<WantedGame>& games, ChatMessage& 
     }
 }
 
+// Gives the message as the service keeps it.
+Result<ChatMessage> send(Core& core, const MessageToSeal& message, const std::string& sealed)
+{
+    json body = {{"body", sealed}, {"ref", message.reference}, {"to", message.to}};
+    if (!message.files.empty())
+        body["files"] = message.files;
+    if (message.reply_to)
+        body["replyTo"] = *message.reply_to;
+    return core.api->fetch<ChatMessage>(
+        {.unauthorized = Unauthorized::SignsOut, .method = "POST", .path = "/app/messages", .body = body});
+}
+
 }
 
 Result<ChatMessage> seal_and_send_message(Core& core, const MessageToSeal& message)
@@ -78,12 +90,7 @@ Result<ChatMessage> seal_and_send_message(Core& core, const MessageToSeal& messa
     auto envelope = TRY(seal_direct_message(*identity, peer.user_id, accepted->enc, payload.reveal()));
     if (!stay.lasts())
         return unpaired();
-    OutgoingMessage outgoing{.to = message.to,
-                             .body = encode_direct_text(envelope),
-                             .ref = message.reference,
-                             .replyTo = message.reply_to,
-                             .files = message.files};
-    return open_one_message(core, message.to, TRY(api_message_send(*core.api, outgoing)));
+    return open_one_message(core, message.to, TRY(send(core, message, encode_direct_text(envelope))));
 }
 
 std::vector<ChatMessage> open_messages(Core& core, const std::string& username,

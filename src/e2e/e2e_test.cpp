@@ -1,6 +1,5 @@
 #include <barrier>
 
-#include "api/communities.h"
 #include "e2e/channels/channel_items.h"
 #include "e2e/channels/channel_keys.h"
 #include "e2e/e2e_fixture.h"
@@ -44,8 +43,18 @@ TEST_F(SealingTest, AMessageAndItsFileLeaveSealedAndComeBackOpened)
     EXPECT_EQ(std::tuple(sent.kind, sent.body, to_json(sent.files)),
               std::tuple("GAME", "secret words",
                          to_json(std::vector{ChatFile{"f1", "secret.txt", "text/plain", 12, false, true}})));
-    EXPECT_THAT(upload.query + upload.http.body + service->await("POST /app/messages").http.body,
+    auto posted = service->await("POST /app/messages");
+    EXPECT_THAT(upload.query + upload.http.body + posted.http.body,
                 Not(testing::ContainsRegex("secret|drumlin")));
+    EXPECT_EQ(std::pair(upload.query, posted.body()["files"]),
+              std::pair(std::string("name=sealed.bin&sealed=true"), json::array({"f1"})));
+    service->answer("POST /app/messages/files", "", 413);
+    EXPECT_EQ(upload_sealed_chat_file(*core, "secret.txt", "secret lines").error().message(),
+              "That file is larger than your plan allows.");
+    (void)seal_and_send_message(*core, {.to = "kora", .text = "hi", .reference = "r3", .reply_to = "m1"});
+    auto reply = service->await("POST /app/messages").body();
+    reply.erase("body");
+    EXPECT_EQ(reply, json({{"ref", "r3"}, {"replyTo", "m1"}, {"to", "kora"}}));
 
     service->answer("GET /app/messages/files/f1", upload.http.body);
     EXPECT_EQ(open_chat_file(*core, "f1", 12), "secret lines");

@@ -1,7 +1,7 @@
 // Commands about the user's games as the service knows them.
 #include <algorithm>
 
-#include "api/games.h"
+#include "api/requests.h"
 #include "base/argument.h"
 #include "base/text.h"
 #include "base/time.h"

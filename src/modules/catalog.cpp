@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "api/shop.h"
+#include "api/client.h"
+#include "base/text.h"
 #include "base/version.h"
 #include "modules/modules.h"
 
@@ -18,10 +19,33 @@ bool lists(const std::vector<Entry>& entries, const std::string& id)
     return std::ranges::find(entries, id, &Entry::id) != entries.end();
 }
 
+// None of these requests signs out: they are made beside what the person does, and not everybody is staff.
+
+Result<ModuleCatalog> fetch_offered(Core& core)
+{
+    return core.api->fetch<ModuleCatalog>(
+        {.unauthorized = Unauthorized::IsRejected, .path = "/modules/catalog.json", .with_token = false});
+}
+
+Result<ModuleCatalog> fetch_offered_to_staff(Core& core)
+{
+    auto catalog = TRY(core.api->fetch<ModuleCatalog>(
+        {.unauthorized = Unauthorized::IsRejected, .path = "/app/modules/staff", .time_out = Seconds(10)}));
+    for (auto& module : catalog.modules)
+        module.staff = true;
+    return catalog;
+}
+
+Result<AccountModules> fetch_enabled(Core& core)
+{
+    return core.api->fetch<AccountModules>(
+        {.unauthorized = Unauthorized::IsRejected, .path = "/app/modules", .time_out = Seconds(5)});
+}
+
 // Only an answer takes add-ons away: a service that cannot be reached has said nothing about them.
 std::vector<CatalogEntry> check_staff_modules(Core& core)
 {
-    auto offered = api_modules_staff(*core.api);
+    auto offered = fetch_offered_to_staff(core);
     if (!offered)
         return {};
     Ids allowed;
@@ -36,7 +60,7 @@ void enable_missing_modules(Core& core, const Ids& ids, const AccountModules& ac
 {
     for (const auto& id : ids)
         if (!lists(account.modules, id))
-            (void)api_module_put(*core.api, id);
+            enable_for_account(core, id);
 }
 
 // In the order of the rows.
@@ -88,7 +112,7 @@ std::vector<ModuleView> rows_of(const Core& core, const std::vector<CatalogEntry
 
 Result<std::vector<CatalogEntry>> fetch_module_catalog(Core& core)
 {
-    auto entries = TRY(api_module_catalog(*core.api)).modules;
+    auto entries = TRY(fetch_offered(core)).modules;
     for (auto& entry : check_staff_modules(core))
         if (!lists(entries, entry.id))
             entries.push_back(std::move(entry));
@@ -100,6 +124,14 @@ bool account_may_know(std::string_view id, bool staff)
     return !staff && id != "vault";
 }
 
+void enable_for_account(Core& core, std::string_view id)
+{
+    (void)core.api->send({.unauthorized = Unauthorized::IsRejected,
+                          .method = "PUT",
+                          .path = "/app/modules/" + url_encode(id),
+                          .time_out = Seconds(5)});
+}
+
 bool is_compatible(const Core& core, const CatalogEntry& entry)
 {
     auto least = parse_version(entry.minApp);
@@ -109,7 +141,7 @@ bool is_compatible(const Core& core, const CatalogEntry& entry)
 Result<std::vector<ModuleView>> module_catalog(Core& core)
 {
     auto entries = TRY(fetch_module_catalog(core));
-    auto account = api_modules(*core.api);
+    auto account = fetch_enabled(core);
     auto installed = core.modules->snapshot();
     auto rows = rows_of(core, entries, installed);
     if (!account)
@@ -134,7 +166,7 @@ std::vector<ModuleView> module_installed(Core& core)
     auto ids = ids_for_account(rows, installed);
     if (!ids.empty() && !core.modules->account_told.exchange(true))
         core.run([&core, ids] {
-            enable_missing_modules(core, ids, api_modules(*core.api).value_or(AccountModules()));
+            enable_missing_modules(core, ids, fetch_enabled(core).value_or(AccountModules()));
         });
     return rows;
 }

@@ -12,6 +12,8 @@ Result<std::vector<CatalogEntry>> fetch_module_catalog(Core& core);
 // The staff's are none of the account's choices, and nobody learns who has a vault.
 bool account_may_know(std::string_view id, bool staff);
 
+void enable_for_account(Core& core, std::string_view id);
+
 // Whether this program is at least as new as the entry asks.
 bool is_compatible(const Core& core, const CatalogEntry& entry);
 

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "api/download.h"
-#include "api/shop.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "base/version.h"
@@ -106,7 +105,7 @@ Result<> module_install(Core& core, std::string id)
                            bytes));
     // Where this fails, the next look at the catalogue makes up for it.
     if (account_may_know(id, entry->staff))
-        (void)api_module_put(*core.api, id);
+        enable_for_account(core, id);
     core.emit(events::modules_changed);
     return {};
 }

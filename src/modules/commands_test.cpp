@@ -221,10 +221,12 @@ TEST_F(ModuleCommands, ListingChecksTheStaffsAndTellsTheAccountOnceARun)
     have("notes", "1.0.0");
     have("admin", "1.0.0", true);
     list("GET /app/modules/staff", {});
-    service->answer("GET /app/modules", "", 401);
+    for (auto request : {"GET /app/modules", "PUT /app/modules/notes"})
+        service->answer(request, "", 401);
     call("module_installed");
     call("module_installed");
     EXPECT_THAT(enabled_in_the_end(), ElementsAre("PUT /app/modules/notes"));
+    EXPECT_EQ(shell.count("app:changed"), 0) << "nobody was signed out";
     EXPECT_FALSE(Modules(folder / "modules").is_installed("admin"));
 }
 

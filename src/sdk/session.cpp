@@ -133,13 +133,13 @@ Result<std::string> GameSession::connect(const std::string& payload)
 Result<SdkConsent> GameSession::obtain_consent()
 {
     (void)core_.connection->account->await_signed_in(); // a game may be quicker than Pexlo's own start
-    auto consent = TRY(api_sdk_app(*core_.api, game_));
+    auto consent = TRY(fetch_consent(*core_.api, game_));
     title_ = consent.gameTitle && !consent.gameTitle->empty() ? *consent.gameTitle : game_.app;
     if (consent.granted ||
         !questions_.ask({game_.app, game_.environment, title_, consent.coverUrl, consent.modules},
                         *connection_))
         return consent;
-    return api_sdk_grant(*core_.api, game_, consent.modules);
+    return give_consent(*core_.api, game_, consent.modules);
 }
 
 Result<std::string> GameSession::carry_out(const sdk::Request& request)
@@ -193,7 +193,7 @@ Result<std::string> GameSession::set_presence(const std::string& payload)
 Result<std::string> GameSession::unlock_achievement(const std::string& payload)
 {
     auto request = TRY(decode<sdk::UnlockAchievementRequest>(payload));
-    auto achievement = TRY(api_sdk_unlock(*core_.api, game_, request.achievement()));
+    auto achievement = TRY(report_achievement(*core_.api, game_, request.achievement()));
     sdk::UnlockAchievementReply reply;
     reply.set_unlocked(achievement.unlocked);
     reply.set_first_time(achievement.firstTime);
@@ -204,7 +204,7 @@ Result<std::string> GameSession::get_ticket()
 {
     if (!granted_)
         return word("the player has not allowed this game");
-    auto issued = TRY(api_sdk_ticket(*core_.api, game_));
+    auto issued = TRY(fetch_ticket(*core_.api, game_));
     sdk::TicketReply reply;
     reply.set_ticket(std::string(issued.ticket.reveal()));
     reply.set_expires_at(issued.expiresAt);

@@ -1,10 +1,10 @@
 // One game's connection, from its first request until it leaves.
 #pragma once
 
-#include "api/sdk.h"
 #include "platform/hold.h"
 #include "sdk/consent.h"
 #include "sdk/presence_line.h"
+#include "sdk/requests.h"
 
 namespace pexlo {
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "api/shop.h"
 #include "base/folder.h"
 #include "base/text.h"
 #include "crypto/trusted_keys.h"
@@ -10,6 +9,7 @@
 #include "platform/drives.h"
 #include "platform/processes.h"
 #include "shop/release.h"
+#include "shop/requests.h"
 #include "shop/staging.h"
 #include "shop/swap.h"
 
@@ -60,7 +60,7 @@ Result<> check_not_running(Core& core, const PcPath& folder)
 Result<CheckedBuild> fetch_build(Core& core, ShopLedger& ledger, const std::string& app, std::stop_token stop)
 {
     auto shop_key = TRY(crypto::shop_key());
-    auto release = TRY(api_store_release(*core.api, app, stop));
+    auto release = TRY(fetch_release(*core.api, app, stop));
     auto floor = ledger.state().floors[app];
     auto document = TRY(check_release(release, shop_key, app, floor, core.clock->unix_seconds()));
     TRY(ledger.change([&](ShopState& state) {
@@ -116,7 +116,7 @@ InstalledBuild describe(Core& core, const ShopState& state, const CheckedBuild& 
     const auto& app = build.manifest.app;
     auto known = state.installed.find(app);
     auto entry = known != state.installed.end() ? known->second : InstalledBuild{.title = app, .slug = app};
-    auto offers = api_store_games(*core.api, stop).value_or(std::vector<Offer>());
+    auto offers = fetch_offers(*core.api, stop).value_or(std::vector<Offer>());
     if (auto offer = std::ranges::find(offers, app, &Offer::app); offer != offers.end()) {
         entry.title = offer->title;
         entry.slug = offer->slug;
@@ -137,7 +137,7 @@ Result<> stage_and_swap(Core& core, ShopLedger& ledger, const BuildManifest& man
                         std::stop_token stop)
 {
     const auto& app = manifest.app;
-    auto key = TRY(api_store_key(*core.api, app, stop));
+    auto key = TRY(fetch_piece_key(*core.api, app, stop));
     auto before = ledger.manifest(app); // also of a game that was removed, whose changed files stayed
 
     GameFolder folder{note.folder};

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "api/shop.h"
 #include "base/text.h"
 #include "library/library.h"
 #include "platform/dialogs.h"
 #include "platform/drives.h"
 #include "shop/installation.h"
+#include "shop/requests.h"
 #include "shop/swap.h"
 #include "windows/windows.h"
 
@@ -55,7 +55,7 @@ OfferRow installed_offer_row(const std::string& app, const InstalledBuild& build
 
 Result<std::vector<OfferRow>> shop_rows(Core& core)
 {
-    auto offers = api_store_games(*core.api);
+    auto offers = fetch_offers(*core.api);
     auto installed = core.shop->ledger.state().installed;
     if (!offers && installed.empty())
         return std::unexpected(offers.error());
@@ -73,7 +73,7 @@ Result<std::vector<OfferRow>> shop_rows(Core& core)
 Result<> shop_claim(Core& core, std::string app)
 {
     TRY(check_app(app));
-    TRY(api_store_claim(*core.api, app));
+    TRY(claim_game(*core.api, app));
     return {};
 }
 

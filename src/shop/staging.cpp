@@ -6,10 +6,10 @@
 #include <thread>
 
 #include "api/download.h"
-#include "api/shop.h"
 #include "base/text.h"
 #include "crypto/crypto.h"
 #include "shop/build_file_writer.h"
+#include "shop/requests.h"
 
 namespace pexlo {
 
@@ -123,7 +123,8 @@ Result<> Staging::download_missing(ApiClient& api, const Advance& advance)
         std::vector<std::string> ids;
         for (const auto* chunk : chunks)
             ids.push_back(chunk->id);
-        const auto addresses = TRY(persist([&] { return api_store_pieces(api, build_.app, ids, stop_); }));
+        const auto addresses =
+            TRY(persist([&] { return fetch_piece_addresses(api, build_.app, ids, stop_); }));
         TRY(for_each_in_parallel(chunks.size(), [&](std::size_t index) -> Result<> {
             auto address = addresses.find(ids[index]);
             if (address == addresses.end() || !address->second.starts_with("https://"))

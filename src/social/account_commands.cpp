@@ -1,7 +1,7 @@
 // Commands for the account itself: its pages show what the service answers.
 #include <fmt/format.h>
 
-#include "api/account.h"
+#include "api/client.h"
 #include "base/argument.h"
 #include "base/text.h"
 #include "connection/account.h"
@@ -31,10 +31,24 @@ struct EmailChange {
     RECORD(EmailChange, newEmail, currentPassword)
 };
 
+// `below` follows "/app/account": empty, "/devices", "/sessions/…". No content is null.
+Result<json> request_account(Core& core, std::string method, const std::string& below, RequestBody body = {})
+{
+    // Revoking a device or a session may hit this PC's own.
+    bool may_end_session = method != "GET";
+    return core.api->fetch<json>({.unauthorized = Unauthorized::SignsOut,
+                                  .method = std::move(method),
+                                  .path = "/app/account" + below,
+                                  .body = std::move(body),
+                                  .time_out = Seconds(30),
+                                  .ends_session = may_end_session,
+                                  .explained = refusals});
+}
+
 Result<json> account_read(Core& core, const WindowPtr& window)
 {
     TRY(require_main_window(window));
-    return api_account_request(*core.api, "GET", "");
+    return request_account(core, "GET", "");
 }
 
 // The whole program shows the account's name and picture, not only the page that changed them.
@@ -49,7 +63,7 @@ void show_everywhere(Core& core)
 Result<json> account_rename(Core& core, const WindowPtr& window, std::string name)
 {
     TRY(require_main_window(window));
-    auto account = TRY(api_account_request(*core.api, "PATCH", "/profile", {{"displayName", name}}));
+    auto account = TRY(request_account(core, "PATCH", "/profile", {{"displayName", name}}));
     show_everywhere(core);
     return account;
 }
@@ -61,8 +75,8 @@ Result<json> account_about(Core& core, const WindowPtr& window, std::string bio,
     if (count_chars(bio) > 280 || count_chars(location.value_or("")) > 80 ||
         count_chars(pronouns.value_or("")) > 30)
         return rejected(400);
-    return api_account_request(*core.api, "PATCH", "/about",
-                               About{std::move(bio), std::move(location), std::move(pronouns)});
+    return request_account(core, "PATCH", "/about",
+                           About{std::move(bio), std::move(location), std::move(pronouns)});
 }
 
 Result<std::optional<PickedImage>> account_pick_avatar(Core& core, const WindowPtr& window)
@@ -101,27 +115,25 @@ Result<json> account_set_avatar(Core& core, const WindowPtr& window, std::string
 Result<json> account_password(Core& core, const WindowPtr& window, Secret current, Secret wanted)
 {
     TRY(require_main_window(window));
-    return api_account_request(*core.api, "POST", "/password",
-                               PasswordChange{std::move(current), std::move(wanted)});
+    return request_account(core, "POST", "/password", PasswordChange{std::move(current), std::move(wanted)});
 }
 
 Result<json> account_email_request(Core& core, const WindowPtr& window, std::string email, Secret password)
 {
     TRY(require_main_window(window));
-    return api_account_request(*core.api, "POST", "/email-change",
-                               EmailChange{std::move(email), std::move(password)});
+    return request_account(core, "POST", "/email-change", EmailChange{std::move(email), std::move(password)});
 }
 
 Result<json> account_email_confirm(Core& core, const WindowPtr& window, std::string code)
 {
     TRY(require_main_window(window));
-    return api_account_request(*core.api, "POST", "/email-change/confirm", {{"code", code}});
+    return request_account(core, "POST", "/email-change/confirm", {{"code", code}});
 }
 
 Result<json> account_devices(Core& core, const WindowPtr& window)
 {
     TRY(require_main_window(window));
-    return api_account_request(*core.api, "GET", "/devices");
+    return request_account(core, "GET", "/devices");
 }
 
 Result<json> account_device_revoke(Core& core, const WindowPtr& window, std::string id)
@@ -129,13 +141,13 @@ Result<json> account_device_revoke(Core& core, const WindowPtr& window, std::str
     TRY(require_main_window(window));
     if (!is_uuid_text(id))
         return rejected(400);
-    return api_account_request(*core.api, "DELETE", "/devices/" + id);
+    return request_account(core, "DELETE", "/devices/" + id);
 }
 
 Result<json> account_sessions(Core& core, const WindowPtr& window)
 {
     TRY(require_main_window(window));
-    return api_account_request(*core.api, "GET", "/sessions");
+    return request_account(core, "GET", "/sessions");
 }
 
 Result<json> account_session_revoke(Core& core, const WindowPtr& window, std::string id)
@@ -143,13 +155,13 @@ Result<json> account_session_revoke(Core& core, const WindowPtr& window, std::st
     TRY(require_main_window(window));
     if (!is_uuid_text(id))
         return rejected(400);
-    return api_account_request(*core.api, "DELETE", "/sessions/" + id);
+    return request_account(core, "DELETE", "/sessions/" + id);
 }
 
 Result<json> account_sessions_revoke_all(Core& core, const WindowPtr& window)
 {
     TRY(require_main_window(window));
-    return api_account_request(*core.api, "POST", "/sessions/revoke-all");
+    return request_account(core, "POST", "/sessions/revoke-all");
 }
 
 Result<json> account_libraries(Core& core)

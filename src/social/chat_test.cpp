@@ -3,6 +3,7 @@
 
 #include "base/text.h"
 #include "e2e/fake/fake_keys.h"
+#include "social/channel_file.h"
 #include "social/social_fixture.h"
 
 namespace pexlo {
@@ -107,6 +108,29 @@ TEST_F(ChatTest, EachCommandAsksTheServiceForOneThing)
         call(command, arguments);
         EXPECT_THAT(asked(), ElementsAre(request));
     }
+    for (auto [message, shown] : {std::pair("", "said:Exceeded limit: files can be up to 100 MB."),
+                                  std::pair(R"({"message":"Too big."})", "said:Too big.")}) {
+        service->answer("POST /app/community/files", message, 413);
+        EXPECT_EQ(call("community_upload", {{"token", token}}), shown);
+    }
+}
+
+TEST_F(ChatTest, PartsOfAChannelsFileAreTakenAsTheServiceGivesThem)
+{
+    auto download = [&](HttpAnswer given) {
+        service->answer("GET /app/community/files/f%2F1", [given](const HttpRequest&) { return given; });
+        auto file = fetch_channel_file(*core->api, "f/1", "bytes=0-3", Unauthorized::IsRejected);
+        return file ? std::to_string(file->status) + " " + file->content_type + " " +
+                          file->content_range.value_or("-") + " " + file->bytes
+                    : file.error().text();
+    };
+    EXPECT_EQ(download({206, {{"content-type", "text/plain"}, {"content-range", "bytes 0-3/9"}}, "abcd"}),
+              "206 text/plain bytes 0-3/9 abcd");
+    EXPECT_EQ(download({200, {{"Content-Type", "text/\xe9"}}, "abcd"}), "200  - abcd");
+    EXPECT_EQ(download({416, {{"Content-Range", "bytes */9"}}, "No."}), "416  bytes */9 ");
+    EXPECT_EQ(download({200, {}, "ab", HttpAnswer::Body::Cut}), "offline");
+    EXPECT_EQ(download({200, {}, "", HttpAnswer::Body::TooLong}), "rejected:413");
+    EXPECT_EQ(download({404}), "rejected:404");
 }
 
 TEST_F(ChatTest, WhatStrangersWroteIsBounded)
@@ -149,8 +173,10 @@ TEST_F(ChatTest, VoiceIsLeftWhenTheProgramEnds)
 {
     core->windows->show_main();
     core->windows->keep_main_alive(true);
+    service->answer("POST /app/community/voice/leave", "", 401);
     end();
     EXPECT_THAT(asked(), ElementsAre("POST /app/community/voice/leave"));
+    EXPECT_THAT(told("app:changed"), IsEmpty()) << "nobody was signed out";
 }
 
 namespace {
@@ -340,6 +366,26 @@ TEST_F(StaffTest, ThePanelReachesOnlyItsOwnPaths)
         call("staff_api", {{"method", "POST"}, {"path", "/app/staff/a"}, {"body", std::string(65535, 'x')}}),
         "rejected:400");
     EXPECT_THAT(asked(), IsEmpty());
+}
+
+TEST_F(StaffTest, ARoleThatDoesNotReachSomethingSignsNobodyOut)
+{
+    const std::tuple<HttpAnswer, std::string, std::string> cases[] = {
+        {{.status = 200, .body = R"({"a":1})"}, "staff_admin", R"({"a":1})"},
+        {{.status = 204}, "staff_admin", "null"},
+        {{.status = 200, .body = "{"}, "staff_admin", "rejected:502"},
+        {{.status = 200, .body = "{", .came = HttpAnswer::Body::Cut}, "staff_admin", "offline"},
+        {{.status = 401, .body = R"({"message":"Ask Ann."})"}, "staff_admin", "said:Ask Ann."},
+        {{.status = 403}, "staff_admin", "said:Your role does not reach this."},
+        {{.status = 403}, "staff_api", "unpaired"},
+    };
+    for (const auto& [answer, command, shown] : cases) {
+        EXPECT_TRUE(core->api->has_token());
+        auto path = command == "staff_admin" ? "/admin/users" : "/app/staff/people";
+        service->answer(std::string("GET ") + path, [answer = answer](const HttpRequest&) { return answer; });
+        EXPECT_EQ(call(command, {{"method", "GET"}, {"path", path}}), shown);
+    }
+    EXPECT_FALSE(core->api->has_token());
 }
 
 }

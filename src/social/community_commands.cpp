@@ -1,7 +1,7 @@
 // What the communities' add-on cannot do from its page: pictures from this PC, and what waits for it.
 #include <algorithm>
 
-#include "api/communities.h"
+#include "api/client.h"
 #include "base/argument.h"
 #include "base/text.h"
 #include "connection/connection.h"
@@ -27,7 +27,7 @@ Result<std::optional<PickedImage>> pick(Core& core, const WindowPtr& window)
     return pick_picture(core, limit);
 }
 
-// Gives what the service answered.
+// `place` is "icon", "theme/image", "banner" or "emojis?name=…". Gives what the service answered.
 Result<std::string> send_picture(Core& core, std::string method, const std::string& server,
                                  const std::string& place, std::string_view token, const PictureLimit& limit)
 {
@@ -35,8 +35,14 @@ Result<std::string> send_picture(Core& core, std::string method, const std::stri
     if (!is_uuid_text(server))
         return rejected(400);
     auto picture = TRY(read_picked_picture(core, token, limit));
-    return api_community_server_image(*core.api, std::move(method), server, place, std::string(picture.type),
-                                      std::move(picture.bytes));
+    auto answer =
+        TRY(core.api->ask({.unauthorized = Unauthorized::SignsOut,
+                           .method = std::move(method),
+                           .path = "/app/community/servers/" + server + "/" + place,
+                           .body = RequestBody::bytes(std::move(picture.bytes), std::string(picture.type)),
+                           .time_out = Seconds(120),
+                           .explained = refusals}));
+    return std::move(answer.body);
 }
 
 Result<json> as_json(std::string_view answer)

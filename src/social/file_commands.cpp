@@ -1,5 +1,4 @@
 // Files that are sent and received: sealed in chats, as they are in channels.
-#include "api/communities.h"
 #include "base/argument.h"
 #include "base/text.h"
 #include "e2e/e2e.h"
@@ -10,6 +9,7 @@
 #include "modules/modules.h"
 #include "pixels/pixels.h"
 #include "platform/opener.h"
+#include "social/channel_file.h"
 #include "social/commands.h"
 #include "windows/windows.h"
 
@@ -125,10 +125,20 @@ Result<std::vector<PickedFile>> community_pick_files(Core& core, const WindowPtr
 Result<ChatFile> upload_community_file(Core& core, OutgoingFile file, std::optional<std::string> channel)
 {
     TRY(check_attachment(file.name, file.content));
-    if (channel && !is_uuid_text(*channel))
-        channel.reset();
-    return api_community_file_upload(*core.api, std::move(file.name), std::move(channel),
-                                     std::move(file.content));
+    static constexpr int explained[] = {400, 409, 413, 429};
+    Request request{.unauthorized = Unauthorized::SignsOut,
+                    .method = "POST",
+                    .path = "/app/community/files",
+                    .query = {{"name", std::move(file.name)}},
+                    .body = RequestBody::bytes(std::move(file.content)),
+                    .time_out = Minutes(30),
+                    .explained = explained};
+    if (channel && is_uuid_text(*channel))
+        request.query.emplace_back("channel", *std::move(channel));
+    auto stored = core.api->fetch<ChatFile>(std::move(request));
+    if (!stored && stored.error() == rejected(413).error())
+        return said("Exceeded limit: files can be up to 100 MB.");
+    return stored;
 }
 
 Result<ChatFile> community_upload(Core& core, std::string token, std::optional<std::string> channel)
@@ -148,7 +158,7 @@ Result<std::string> community_file_save(Core& core, std::string id, std::string 
     TRY(core.modules->require("community"));
     if (!is_file_id(id))
         return rejected(400);
-    auto file = TRY(api_community_file_get(*core.api, id, std::nullopt, Unauthorized::SignsOut));
+    auto file = TRY(fetch_channel_file(*core.api, id, std::nullopt, Unauthorized::SignsOut));
     if (file.status != 200) // a part of the file, or none of it
         return rejected(502);
     return save(core, name, TRY(open_downloaded_file(core, id, std::move(file.bytes))));

@@ -5,12 +5,12 @@
 
 #include <fmt/format.h>
 
-#include "api/communities.h"
 #include "base/argument.h"
 #include "base/text.h"
 #include "e2e/e2e.h"
 #include "files/pictures.h"
 #include "modules/modules.h"
+#include "social/channel_file.h"
 #include "social/social.h"
 
 namespace pexlo {
@@ -44,7 +44,7 @@ struct Stored {
 std::optional<Stored> fetch_stored(Core& core, const std::string& id, std::uint64_t from, std::uint64_t size)
 {
     auto range = fmt::format("bytes={}-{}", from, from + size - 1);
-    auto answer = api_community_file_get(*core.api, id, range, Unauthorized::IsRejected);
+    auto answer = fetch_channel_file(*core.api, id, range, Unauthorized::IsRejected);
     if (!answer)
         return std::nullopt;
     Stored stored{std::move(answer->bytes), answer->content_type};

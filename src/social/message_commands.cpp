@@ -1,8 +1,7 @@
 // Direct messages. None leaves this PC unsealed.
 #include <algorithm>
 
-#include "api/lists.h"
-#include "api/messages.h"
+#include "api/requests.h"
 #include "base/argument.h"
 #include "base/text.h"
 #include "connection/connection.h"
@@ -61,12 +60,10 @@ Result<> community_send_dm(Core& core, const WindowPtr& window, std::string user
 
 Result<Conversation> messages_with(Core& core, std::string username, std::optional<std::int64_t> before)
 {
-    Request request{.unauthorized = Unauthorized::SignsOut, .path = TRY(conversation_path(username))};
+    TRY(validate_username(username));
     if (before && *before < 1)
         return rejected(400);
-    if (before)
-        request.query = {{"before", std::to_string(*before)}};
-    auto conversation = TRY(fetch_readable<Conversation>(*core.api, std::move(request)));
+    auto conversation = TRY(api_conversation_get(*core.api, username, before, Unauthorized::SignsOut));
     core.connection->people->remember(conversation.with);
     conversation.items = open_messages(core, username, std::move(conversation.items));
     return conversation;

@@ -3,7 +3,6 @@
 #include <future>
 
 #include "api/lists.h"
-#include "api/messages.h"
 #include "base/argument.h"
 #include "connection/connection.h"
 #include "connection/friends.h"
@@ -20,12 +19,18 @@ constexpr int last_page = 50;
 Result<json> person_page(Core& core, std::string username)
 {
     TRY(validate_username(username));
-    auto read = [&](const char* list) {
-        return std::async(std::launch::async,
-                          [&core, &username, list] { return api_user_lists(*core.api, username, list); });
+    auto fetch = [&](const std::string& list, NamedTexts query = {}) {
+        return core.api->fetch<json>({.unauthorized = Unauthorized::IsRejected,
+                                      .path = "/users/" + username + "/" + list,
+                                      .web = true,
+                                      .query = std::move(query)});
     };
-    auto overview = read("overview"), common = read("games/common"), activity = read("activity");
-    auto profile = TRY(api_user_lists(*core.api, username, "profile"));
+    auto begin = [&](const char* list, NamedTexts query = {}) {
+        return std::async(std::launch::async, fetch, list, query);
+    };
+    auto overview = begin("overview"), common = begin("games/common"),
+         activity = begin("activity", {{"limit", "8"}});
+    auto profile = TRY(fetch("profile"));
     return json{{"profile", std::move(profile)},
                 {"overview", overview.get().value_or(json())},
                 {"common", common.get().value_or(json())},

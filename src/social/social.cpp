@@ -1,6 +1,6 @@
 #include "social/social.h"
 
-#include "api/communities.h"
+#include "api/client.h"
 #include "modules/modules.h"
 #include "social/commands.h"
 #include "social/state.h"
@@ -15,7 +15,10 @@ void make_social(Core& core)
     // A page that is kept alive may sit in a voice channel, where the others would go on seeing it.
     core.ending.listen([&core] {
         if (core.windows->main_kept_alive() && core.modules->is_installed("community"))
-            (void)api_voice_leave(*core.api);
+            (void)core.api->send({.unauthorized = Unauthorized::IsRejected,
+                                  .method = "POST",
+                                  .path = "/app/community/voice/leave",
+                                  .time_out = Seconds(3)});
     });
 }
 

@@ -1,7 +1,7 @@
 // The staff's panel is an add-on. Its requests pass through here, where the pass is added.
 #include <algorithm>
 
-#include "api/account.h"
+#include "api/client.h"
 #include "base/json_members.h"
 #include "modules/modules.h"
 #include "social/commands.h"
@@ -10,6 +10,56 @@
 namespace pexlo {
 
 namespace {
+
+constexpr auto staff_header = "X-Pexlo-Staff";
+
+struct StaffRequest {
+    std::string method;
+    std::string path; // "/app/staff/…", or with `web` "/admin/…"
+    bool web = false;
+    std::optional<json> body;
+    std::optional<Secret> staff_token;
+    bool needs_role = false; // a refusal is about the person's role, not about the session
+};
+
+struct StaffReply {
+    std::optional<json> body;
+    std::optional<Secret> staff_token;
+};
+
+Result<StaffReply> send(ApiClient& api, StaffRequest asked)
+{
+    static constexpr int explained[] = {400, 404, 409, 422, 429};
+    static constexpr int explained_with_role[] = {400, 401, 403, 404, 409, 422, 429};
+    Request request{.unauthorized = asked.needs_role ? Unauthorized::IsRejected : Unauthorized::SignsOut,
+                    .method = std::move(asked.method),
+                    .path = std::move(asked.path),
+                    .web = asked.web,
+                    .time_out = Seconds(30),
+                    .explained = asked.needs_role ? std::span<const int>(explained_with_role) : explained};
+    if (asked.body)
+        request.body = *asked.body;
+    if (asked.staff_token)
+        request.headers.emplace_back(staff_header, asked.staff_token->reveal());
+
+    auto answer = api.ask(std::move(request));
+    if (!answer) {
+        if (asked.needs_role && answer.error() == rejected(403).error())
+            return said("Your role does not reach this.");
+        if (answer.error() == rejected(502).error()) // The answer broke off.
+            return offline();
+        return std::unexpected(answer.error());
+    }
+    StaffReply reply;
+    if (auto token = answer->header(staff_header))
+        reply.staff_token = Secret(*std::move(token));
+    if (!answer->body.empty()) {
+        reply.body = read_json(answer->body);
+        if (reply.body->is_discarded())
+            return rejected(502);
+    }
+    return reply;
+}
 
 Result<> require_staff_module(Core& core)
 {
@@ -33,7 +83,7 @@ std::uint64_t changes_so_far(Core& core)
 // The service may say that the pass is no longer good, which is about the one that was sent.
 Result<StaffReply> ask(Core& core, StaffRequest request, std::uint64_t changes)
 {
-    auto reply = api_staff_request(*core.api, std::move(request));
+    auto reply = send(*core.api, std::move(request));
     if (reply || (reply.error() != said("Unlock with your admin PIN.").error() &&
                   reply.error() != said("Unlock the admin panel first").error()))
         return reply;

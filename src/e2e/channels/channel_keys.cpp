@@ -2,7 +2,6 @@
 
 #include <set>
 
-#include "api/communities.h"
 #include "api/lists.h"
 #include "base/text.h"
 #include "e2e/formats/fields.h"
@@ -13,6 +12,18 @@ namespace pexlo {
 namespace {
 
 constexpr Milliseconds fresh_for = Seconds(45);
+
+struct KeyEnvelope {
+    std::string username;
+    std::string wrapped; // the channel's key, sealed for this reader
+    RECORD(KeyEnvelope, username, wrapped)
+};
+
+struct SharedKeys {
+    std::vector<KeyEnvelope> envelopes;
+    std::uint32_t epoch = 0;
+    RECORD(SharedKeys, envelopes, epoch)
+};
 
 bool holds_current_key(const ChannelKeyEntry& entry)
 {
@@ -44,6 +55,7 @@ private:
     }
     std::vector<Member> trusted_among(std::vector<std::string> usernames);
     std::vector<KeyEnvelope> wrap_for(const std::vector<Member>& members, const ChannelEpoch& place) const;
+    Result<> share(std::uint32_t epoch, std::vector<KeyEnvelope> envelopes, Unauthorized unauthorized);
     void share_with_itself();
     Result<> make_next_key();
     void share_with_missing();
@@ -52,6 +64,7 @@ private:
     Core& core_;
     const OwnIdentity& own_;
     const std::string& channel_;
+    const std::string path_ = "/app/community/channels/" + url_encode(channel_) + "/keys";
     ChannelKeysWire state_;
     ChannelKeyEntry working_;
     std::set<std::string> changed_; // members whose new keys the user has not accepted
@@ -59,9 +72,8 @@ private:
 
 Result<> Sync::fetch_state()
 {
-    state_ = TRY(fetch_readable<ChannelKeysWire>(
-        *core_.api, {.unauthorized = Unauthorized::SignsOut,
-                     .path = "/app/community/channels/" + url_encode(channel_) + "/keys"}));
+    state_ = TRY(
+        fetch_readable<ChannelKeysWire>(*core_.api, {.unauthorized = Unauthorized::SignsOut, .path = path_}));
     auto cached = cached_channel_keys(core_, channel_);
     working_ = {.keys = cached.keys, .epoch = state_.epoch, .rotation_pending = state_.rotate};
     if (cached.reader != own_.keys.published.enc)
@@ -119,6 +131,14 @@ std::vector<KeyEnvelope> Sync::wrap_for(const std::vector<Member>& members, cons
     return envelopes;
 }
 
+Result<> Sync::share(std::uint32_t epoch, std::vector<KeyEnvelope> envelopes, Unauthorized unauthorized)
+{
+    return core_.api->send({.unauthorized = unauthorized,
+                            .method = "POST",
+                            .path = path_,
+                            .body = SharedKeys{std::move(envelopes), epoch}});
+}
+
 // What this PC held before the account got new keys is wrapped for the earlier ones: whoever starts with the
 // new ones could not open it.
 void Sync::share_with_itself()
@@ -127,8 +147,7 @@ void Sync::share_with_itself()
     for (const auto& [epoch, key] : working_.keys)
         if (auto wrapped = wrap_channel_key(own_, own_.user_id, enc, {channel_, epoch, key});
             wrapped && stay_.lasts())
-            (void)api_channel_keys_post(*core_.api, channel_, epoch, {{own_.username, *std::move(wrapped)}},
-                                        Unauthorized::IsRejected);
+            (void)share(epoch, {{own_.username, *std::move(wrapped)}}, Unauthorized::IsRejected);
 }
 
 Result<> Sync::make_next_key()
@@ -142,8 +161,7 @@ Result<> Sync::make_next_key()
     envelopes.push_back({own_.username, std::move(for_itself)});
     if (!stay_.lasts())
         return unpaired();
-    TRY(api_channel_keys_post(*core_.api, channel_, next.epoch, std::move(envelopes),
-                              Unauthorized::SignsOut));
+    TRY(share(next.epoch, std::move(envelopes), Unauthorized::SignsOut));
     working_.keys[next.epoch] = key;
     working_.epoch = next.epoch;
     working_.rotation_pending = false;
@@ -156,8 +174,7 @@ void Sync::share_with_missing()
     auto members = trusted_among(state_.missing);
     for (const auto& [epoch, key] : working_.keys)
         if (auto envelopes = wrap_for(members, {channel_, epoch, key}); !envelopes.empty() && stay_.lasts())
-            (void)api_channel_keys_post(*core_.api, channel_, epoch, std::move(envelopes),
-                                        Unauthorized::IsRejected);
+            (void)share(epoch, std::move(envelopes), Unauthorized::IsRejected);
 }
 
 // A slower sync must not take the channel back to a key that a removed member holds.

@@ -1,6 +1,6 @@
 #include "e2e/handover/handover.h"
 
-#include "api/device.h"
+#include "api/client.h"
 #include "base/argument.h"
 #include "base/log.h"
 #include "base/time.h"
@@ -31,6 +31,22 @@ void fail(LinkFlow& flow, const Error& error)
     }
     flow.stage = "failed";
     flow.problem = error.kind() == Error::Kind::Said ? error.message() : "That did not work - try again.";
+}
+
+// Waits for the link's state to differ from `seen`. One without a secret is read with the session.
+Result<LinkRead> read_link(ApiClient& api, const PhoneLink& link, Seconds wait, const std::string& seen)
+{
+    if (!is_uuid_text(link.id))
+        return rejected(400);
+    bool has_secret = !link.secret.empty();
+    Request request{.unauthorized = Unauthorized::IsRejected,
+                    .path = "/link/" + link.id,
+                    .query = {{"wait", std::to_string(wait.count())}, {"seen", seen}},
+                    .time_out = wait + Seconds(15),
+                    .with_token = !has_secret};
+    if (has_secret)
+        request.headers = {{"X-Pexlo-Link", std::string(link.secret.reveal())}};
+    return api.fetch<LinkRead>(std::move(request));
 }
 
 }
@@ -85,8 +101,7 @@ Result<> Handover::read_until(Link& link, Hear hear)
         auto left = std::chrono::ceil<Seconds>(link.expires - core_.clock->uptime());
         if (left <= Seconds(0))
             return rejected(410);
-        auto read = api_link_get(*core_.api, link.at_service.id, link.at_service.secret,
-                                 std::min(left, longest_poll), seen);
+        auto read = read_link(*core_.api, link.at_service, std::min(left, longest_poll), seen);
         if (!read && read.error().kind() != Error::Kind::Offline && read.error().status() != 502)
             return std::unexpected(read.error());
         if (read && read->state == "EXPIRED")

@@ -136,6 +136,11 @@ TEST_F(HandoverTest, AFlowOutlastsAnAbsentServiceButNotItsTimeOrItsAccount)
 {
     service->answer(read, "", 503);
     ASSERT_TRUE(handover().start(Handover::Way::AskHolder));
+    auto reading = service->await(read);
+    EXPECT_EQ(std::pair(reading.query, reading.http.time_out),
+              std::pair(std::string("wait=15&seen=OPEN"), Milliseconds(Seconds(30))));
+    // In place of the session.
+    EXPECT_THAT(reading.http.headers, testing::ElementsAre(testing::Pair("X-Pexlo-Link", "ticket")));
     clock->await_sleepers(1);
     EXPECT_EQ(handover().flow().stage, "showing");
     clock->advance(Minutes(10));

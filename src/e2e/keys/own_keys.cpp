@@ -1,6 +1,6 @@
 #include "e2e/keys/own_keys.h"
 
-#include "api/device.h"
+#include "api/client.h"
 #include "base/argument.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -68,6 +68,12 @@ Result<> change_status(const Stay& stay, Change change)
     }));
     stay.core.emit(events::e2e_changed);
     return {};
+}
+
+// What the service holds of this account's keys.
+Result<E2eMine> fetch_mine(Core& core, Unauthorized unauthorized)
+{
+    return core.api->fetch<E2eMine>({.unauthorized = unauthorized, .path = "/app/e2e/me"});
 }
 
 void go_without_keys(const Stay& stay, std::string_view state, bool replaced = false)
@@ -149,7 +155,7 @@ bool leaves_outcome_open(const Error& error)
 // The keyring may have asked for its password meanwhile: a device that has published keys since was quicker.
 Result<> publish_new_identity(const Stay& stay, OwnIdentity& identity)
 {
-    auto mine = TRY(api_e2e_me_get(*stay.core.api, Unauthorized::IsRejected));
+    auto mine = TRY(fetch_mine(stay.core, Unauthorized::IsRejected));
     if (mine.identity && mine.identity->generation >= identity.keys.published.generation)
         return rejected(409);
     return publish_e2e_identity(stay, identity);
@@ -222,7 +228,7 @@ bool gives_way(const OwnIdentity& local, const E2eIdentity& published, const Fla
 Result<> set_up(const Stay& stay)
 {
     auto& core = stay.core;
-    auto mine = TRY(api_e2e_me_get(*core.api, Unauthorized::IsRejected));
+    auto mine = TRY(fetch_mine(core, Unauthorized::IsRejected));
     auto user_id = uuid_bytes(mine.userId);
     if (!user_id)
         return word("the account id is not an id");
@@ -368,7 +374,7 @@ Result<E2eStatus> reset_e2e_keys(Core& core)
 {
     Stay stay(core);
     std::scoped_lock lock(core.e2e->setup_lock);
-    auto mine = TRY(api_e2e_me_get(*core.api, Unauthorized::SignsOut));
+    auto mine = TRY(fetch_mine(core, Unauthorized::SignsOut));
     auto user_id = TRY(user_id_of(mine));
     auto entry = TRY(load_e2e_identity_secret(core));
     TRY(make_new_identity(stay, user_id, mine.identity ? mine.identity->generation + 1 : 1, entry));
@@ -379,7 +385,7 @@ Result<E2eStatus> restore_e2e_keys(Core& core, const Secret& recovery_text)
 {
     Stay stay(core);
     std::scoped_lock lock(core.e2e->setup_lock);
-    auto mine = TRY(api_e2e_me_get(*core.api, Unauthorized::SignsOut));
+    auto mine = TRY(fetch_mine(core, Unauthorized::SignsOut));
     auto user_id = TRY(user_id_of(mine));
     if (!mine.identity || !mine.backup)
         return said("Pexlo has no keys to restore for this account.");
@@ -403,7 +409,7 @@ Result<E2eStatus> restore_e2e_keys(Core& core, const Secret& recovery_text)
 Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity, bool scanned)
 {
     std::scoped_lock lock(stay.core.e2e->setup_lock);
-    auto mine = TRY(api_e2e_me_get(*stay.core.api, Unauthorized::IsRejected));
+    auto mine = TRY(fetch_mine(stay.core, Unauthorized::IsRejected));
     if (identity.user_id != TRY(user_id_of(mine)))
         return link_error(LinkError::OtherAccount);
     if (!mine.identity || !is_published(identity, *mine.identity))
@@ -425,7 +431,7 @@ bool gives_way_to_newer_keys(const Stay& stay)
         return held.identity;
     });
     if (identity)
-        if (auto mine = api_e2e_me_get(*core.api, Unauthorized::IsRejected);
+        if (auto mine = fetch_mine(core, Unauthorized::IsRejected);
             mine && mine->identity && mine->identity->generation > identity->keys.published.generation)
             go_without_keys(stay, "restore", replaces_own_keys(*core.store, *mine->identity));
     return !loaded_e2e_identity(core);

@@ -1,4 +1,4 @@
-#include "api/sdk.h"
+#include "sdk/requests.h"
 
 #include "base/text.h"
 
@@ -18,26 +18,26 @@ Request request_for(const SdkCaller& game, std::string method, const std::string
 
 }
 
-Result<SdkConsent> api_sdk_app(ApiClient& api, const SdkCaller& game)
+Result<SdkConsent> fetch_consent(ApiClient& api, const SdkCaller& game)
 {
     auto request = request_for(game, "GET", "", RequestBody());
     request.query.emplace_back("environment", game.environment);
     return api.fetch<SdkConsent>(std::move(request));
 }
 
-Result<SdkConsent> api_sdk_grant(ApiClient& api, const SdkCaller& game,
-                                 const std::vector<std::string>& modules)
+Result<SdkConsent> give_consent(ApiClient& api, const SdkCaller& game,
+                                const std::vector<std::string>& modules)
 {
     return api.fetch<SdkConsent>(
         request_for(game, "PUT", "/grant", {{"environment", game.environment}, {"modules", modules}}));
 }
 
-Result<SdkTicket> api_sdk_ticket(ApiClient& api, const SdkCaller& game)
+Result<SdkTicket> fetch_ticket(ApiClient& api, const SdkCaller& game)
 {
     return api.fetch<SdkTicket>(request_for(game, "POST", "/tickets", {{"environment", game.environment}}));
 }
 
-Result<Unlocked> api_sdk_unlock(ApiClient& api, const SdkCaller& game, std::string_view achievement)
+Result<Unlocked> report_achievement(ApiClient& api, const SdkCaller& game, std::string_view achievement)
 {
     return api.fetch<Unlocked>(request_for(game, "POST", "/achievements/" + url_encode(achievement),
                                            {{"environment", game.environment}}));
