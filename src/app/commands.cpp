@@ -23,9 +23,14 @@ namespace {
 AppStateRecord app_state(Core& core)
 {
     const AppState& app = *core.app;
-    auto epic = from_json<EpicState>(core.store->kv_get("epic_import").value_or(""));
-    return {core.version,       core.api->has_token(), app.profile.copy(), app.settings.copy(),
-            app.playing.copy(), app.sync.copy(),       app.update.copy(),  epic.value_or(EpicState())};
+    return {.version = core.version,
+            .paired = core.api->has_token(),
+            .profile = app.profile.copy(),
+            .settings = app.settings.copy(),
+            .playing = app.playing.copy(),
+            .sync = app.sync.copy(),
+            .update = app.update.copy(),
+            .epic = core.store->record<EpicState>("epic_import")};
 }
 
 Settings settings_set(Core& core, Change<Settings> change)

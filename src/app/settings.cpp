@@ -8,17 +8,14 @@ namespace pexlo {
 
 void load_settings(Core& core)
 {
-    // Settings that do not read leave the present ones in place.
-    if (auto kept = core.store->kv_get("settings"))
-        if (auto settings = from_json<Settings>(*kept))
-            core.app->settings.set(*settings);
+    core.app->settings.set(core.store->record<Settings>("settings"));
 
     auto keeping = std::make_shared<std::mutex>();
     core.app->settings_changed.listen([&core, keeping](const Settings& before, const Settings& changed) {
         // One after the other, and read here: of two changes at once the later one stays.
         std::scoped_lock alone(*keeping);
         auto now = core.app->settings.copy();
-        (void)core.store->kv_set("settings", to_json(now));
+        (void)core.store->keep("settings", now);
         if (changed.launchAtStartup != before.launchAtStartup)
             (void)core.system.autostart->set(now.launchAtStartup);
     });

@@ -1,4 +1,7 @@
-// A record that is kept in a file of its own, and that the program can do without.
+// Records that the program keeps: each in a file of its own here, by name in the database (Store::record).
+// One rule holds for all of them. What is not there, or does not read, counts as never kept; what does not
+// read is set aside first, so that the next save does not lose it. What cannot be written still holds until
+// the program ends: the log says so, and whoever cannot go on without it looks at the result.
 #pragma once
 
 #include "base/files.h"
@@ -7,25 +10,36 @@
 
 namespace pexlo {
 
-// The defaults when there is no such file, or one that does not read.
-template <class T>
-T load_record(const Path& file)
+template <class T, class SetAside>
+T read_kept(const std::optional<std::string>& text, SetAside set_aside)
 {
-    auto text = read_file(file);
-    if (!text)
+    if (!text || text->empty())
         return {};
     auto record = from_json<T>(std::string_view(*text));
     if (!record)
-        keep_as_bad(file);
+        set_aside();
     return std::move(record).value_or(T{});
 }
 
-// What cannot be written still holds until the program ends.
-template <class T>
-void save_record(const Path& file, const T& record, JsonWriter::Layout layout = JsonWriter::Layout::Compact)
+inline Result<> note_when_lost(std::string_view name, Result<> written)
 {
-    if (auto written = replace_file(file, to_json(record, layout)); !written)
-        log_warning("{}", written.error().message());
+    if (!written)
+        log_warning("{} is not kept: {}", name, written.error().text());
+    return written;
+}
+
+// For a record without a sensible default, T is an std::optional.
+template <class T>
+T load_record(const Path& file)
+{
+    return read_kept<T>(read_file(file), [&] { keep_as_bad(file); });
+}
+
+template <class T>
+Result<> save_record(const Path& file, const T& record,
+                     JsonWriter::Layout layout = JsonWriter::Layout::Compact)
+{
+    return note_when_lost(file.filename().string(), replace_file(file, to_json(record, layout)));
 }
 
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 
-#include "base/log.h"
 #include "base/text.h"
 #include "platform/global_keys.h"
 #include "store/store.h"
@@ -40,9 +39,8 @@ std::string_view key_for(const std::vector<KeyBinding>& bindings, std::string_vi
 std::vector<BoundKey> VoiceKeys::set(std::vector<KeyBinding> bindings)
 {
     std::scoped_lock lock(applying_);
-    if (auto text = to_json(bindings); text != to_json(bindings_))
-        if (auto kept = core_.store->kv_set(stored_as, text); !kept)
-            log_warning("the voice keys were not stored: {}", kept.error().text());
+    if (to_json(bindings) != to_json(bindings_))
+        (void)core_.store->keep(stored_as, bindings);
     bindings_ = std::move(bindings);
     return apply();
 }
@@ -50,9 +48,8 @@ std::vector<BoundKey> VoiceKeys::set(std::vector<KeyBinding> bindings)
 void VoiceKeys::restore()
 {
     std::scoped_lock lock(applying_);
-    auto text = core_.store->kv_get(stored_as).value_or("[]");
-    if (auto stored = from_json<std::vector<KeyBinding>>(std::string_view(text)); stored && bindings_.empty())
-        bindings_ = *std::move(stored);
+    if (bindings_.empty())
+        bindings_ = core_.store->record<std::vector<KeyBinding>>(stored_as);
     apply();
 }
 

@@ -78,8 +78,7 @@ void Account::load_token()
         std::scoped_lock lock(entering_);
         if (sign_ins_ > 0) // The person did not wait for the keyring.
             return;
-        if (auto profile = from_json<Profile>(core_.store->kv_get("profile").value_or("")))
-            core_.app->profile.set(*std::move(profile));
+        core_.app->profile.set(core_.store->record<std::optional<Profile>>("profile"));
         core_.api->set_token(std::move(kept->token));
     }
     core_.signed_in.emit();
@@ -130,10 +129,10 @@ std::string Account::owner_named(const Profile& profile) const
 
 Result<> Account::read_profile()
 {
-    auto profile = TRY(
-        core_.api->fetch<Profile>({.unauthorized = Unauthorized::SignsOut, .path = "/profile"}));
+    auto profile =
+        TRY(core_.api->fetch<Profile>({.unauthorized = Unauthorized::SignsOut, .path = "/profile"}));
     (void)core_.store->kv_set(owner_key, owner_named(profile));
-    (void)core_.store->kv_set("profile", to_json(profile));
+    (void)core_.store->keep("profile", profile);
     core_.app->profile.set(std::move(profile));
     return {};
 }

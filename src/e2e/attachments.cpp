@@ -30,7 +30,7 @@ Result<> change_record(const Stay& stay, std::string_view id, Change change)
     Result<> written;
     TRY(stay.keep([&](HeldKeys&) {
         if (std::optional<FileEntry> record = change(load_sealed_file_record(stay.core, id)))
-            written = stay.core.store->kv_set(file_row(id), to_json(*record));
+            written = stay.core.store->keep(file_row(id), *record);
     }));
     return written;
 }
@@ -63,8 +63,7 @@ Result<ChatFile> upload(Core& core, Bytes sealed)
 
 std::optional<FileEntry> load_sealed_file_record(Core& core, std::string_view id)
 {
-    auto record = from_json<FileEntry>(core.store->kv_get(file_row(id)).value_or(""));
-    return record ? std::optional(*std::move(record)) : std::nullopt;
+    return core.store->record<std::optional<FileEntry>>(file_row(id));
 }
 
 void update_sealed_file_record(Core& core, std::string_view id, const FileCandidate& that_opened_it)

@@ -314,8 +314,7 @@ Result<ImportSummary> EpicImport::import_games(std::string_view code)
     auto now = core_.clock->unix_seconds();
     auto counts = TRY(core_.library->write_for(account, [&]() -> Result<EpicImportCounts> {
         auto imported = TRY(core_.store->import_epic_owned(owned.games, now));
-        (void)core_.store->kv_set("epic_import",
-                                  to_json(EpicState{unix_to_rfc3339_utc(now), imported.games}));
+        (void)core_.store->keep("epic_import", EpicState{unix_to_rfc3339_utc(now), imported.games});
         return imported;
     }));
     core_.emit(events::library_changed);

@@ -75,7 +75,7 @@ void LinkHost::change_prefs(const std::function<void(LinkPrefs&)>& change)
     prefs_.with(change);
     core_.run([this] {
         std::scoped_lock in_order(saving_);
-        save_record(prefs_file_, prefs(), JsonWriter::Layout::Indented);
+        (void)save_record(prefs_file_, prefs(), JsonWriter::Layout::Indented);
     });
     emit_state();
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/file_replacement.h"
+#include "base/kept_record.h"
 #include "base/text.h"
 #include "shell/shell.h"
 
@@ -12,24 +13,11 @@ namespace {
 
 constexpr auto registry_name = "installed.json";
 
-std::string registry_text(const Modules::Installed& installed)
-{
-    return to_json(installed, JsonWriter::Layout::Indented);
 }
 
-}
-
-Modules::Modules(const Path& folder) : folder_(folder)
-{
-    auto file = folder / registry_name;
-    auto text = read_file(file);
-    if (!text)
-        return;
-    if (auto installed = from_json<Installed>(*text))
-        installed_.set(std::move(*installed));
-    else
-        keep_as_bad(file);
-}
+Modules::Modules(const Path& folder)
+    : folder_(folder), installed_(load_record<Installed>(folder / registry_name))
+{}
 
 bool Modules::is_installed(std::string_view id) const
 {
@@ -53,7 +41,7 @@ Result<> Modules::keep(const std::string& id, InstalledModule facts, std::string
         // Both are written before either takes its place: a disk that fills up meanwhile changes nothing.
         FileReplacement new_package(package_file(id)), new_registry(folder_ / registry_name);
         TRY(new_package.append(package));
-        TRY(new_registry.append(registry_text(installed)));
+        TRY(new_registry.append(to_json(installed, JsonWriter::Layout::Indented)));
         TRY(new_package.finish());
         TRY(new_registry.finish());
         installed_.set(std::move(installed));
@@ -70,7 +58,7 @@ Result<> Modules::remove(const std::string& id)
         auto installed = snapshot();
         if (!installed.erase(id))
             return {};
-        TRY(replace_file(folder_ / registry_name, registry_text(installed)));
+        TRY(save_record(folder_ / registry_name, installed, JsonWriter::Layout::Indented));
         installed_.set(std::move(installed));
         std::error_code failed;
         if (is_module_id(id)) // The registry is a file that anybody may have edited.

@@ -21,7 +21,7 @@ class Modules {
 public:
     using Installed = std::map<std::string, InstalledModule>;
 
-    // Reads the folder's "installed.json". One that does not read counts as empty.
+    // Reads the folder's "installed.json".
     explicit Modules(const Path& folder);
 
     bool is_installed(std::string_view id) const;

@@ -47,8 +47,7 @@ OverlaySettings normalized(OverlaySettings settings)
 
 OverlaySettings stored_settings(Store& store)
 {
-    auto text = store.kv_get(stored_as).value_or("{}");
-    return normalized(from_json<OverlaySettings>(std::string_view(text)).value_or(OverlaySettings()));
+    return normalized(store.record<OverlaySettings>(stored_as));
 }
 
 OverlayView overlay_settings(Core& core)
@@ -157,7 +156,7 @@ Result<OverlayView> Overlay::change(const std::function<void(OverlaySettings&)>&
     now = normalized(std::move(now));
     settings.set(now);
     apply(now);
-    TRY(core_.store->kv_set(stored_as, to_json(now)));
+    TRY(core_.store->keep(stored_as, now));
     return view();
 }
 

@@ -207,9 +207,9 @@ Result<> keep_start_choice(const Path& data, bool on)
 {
     auto store = Store::open(data / "pexlo.db");
     if (store) {
-        auto settings = from_json<Settings>((*store)->kv_get("settings").value_or("")).value_or(Settings());
+        auto settings = (*store)->record<Settings>("settings");
         settings.launchAtStartup = on;
-        if ((*store)->kv_set("settings", to_json(settings)))
+        if ((*store)->keep("settings", settings))
             return {};
     }
     return said("Pexlo could not save your choices. Check that the disk is not full or protected.");

@@ -18,13 +18,13 @@ constexpr int passes_between_restores = 20;
 
 std::vector<BrowserMarker> load_browser_accel(Core& core)
 {
-    auto markers = from_json<std::vector<BrowserMarker>>(core.store->kv_get(accel_key).value_or(""));
-    return markers ? *std::move(markers) : std::vector<BrowserMarker>();
+    return core.store->record<std::vector<BrowserMarker>>(accel_key);
 }
 
 void save_browser_accel(Core& core, const std::vector<BrowserMarker>& markers)
 {
-    (void)core.store->kv_set(accel_key, markers.empty() ? "" : to_json(markers));
+    // No markers were always an empty text.
+    (void)(markers.empty() ? core.store->kv_set(accel_key, "") : core.store->keep(accel_key, markers));
 }
 
 void ShareWatcher::share_began()

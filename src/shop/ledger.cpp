@@ -1,5 +1,6 @@
 #include "shop/ledger.h"
 
+#include "base/kept_record.h"
 #include "library/library.h"
 #include "shop/release.h"
 
@@ -7,19 +8,16 @@ namespace pexlo {
 
 ShopState ShopLedger::state() const
 {
-    return read_shop_state(data_folder_).value_or(ShopState());
+    return read_shop_state(data_folder_);
 }
 
 Result<> ShopLedger::change(const std::function<void(ShopState&)>& change)
 {
     std::scoped_lock lock(changing_);
     auto file = shop_state_file(data_folder_);
-    auto before = read_shop_state(data_folder_);
-    if (!before)
-        keep_as_bad(file);
-    auto state = before.value_or(ShopState());
+    auto before = load_record<ShopState>(file), state = before;
     change(state);
-    if (state != before && !replace_file(file, to_json(state, JsonWriter::Layout::Indented)))
+    if (state != before && !save_record(file, state, JsonWriter::Layout::Indented))
         return ledger_not_saved();
     return {};
 }

@@ -2,6 +2,7 @@
 
 #include "base/file_replacement.h"
 #include "base/folder.h"
+#include "base/kept_record.h"
 #include "base/log.h"
 
 namespace pexlo {
@@ -91,7 +92,7 @@ Result<> swap_in_build_folder(ShopLedger& ledger, const std::string& app, const 
     std::scoped_lock alone(ledger.swapping);
     GameFolder folder{note.folder};
     retire_previous(folder, {}); // of a swap whose note was lost
-    if (entry_at(folder.previous()) || !replace_file(swap_note_file(ledger, app), to_json(note)))
+    if (entry_at(folder.previous()) || !save_record(swap_note_file(ledger, app), note))
         return ledger_not_saved();
     return take_place(ledger, app, note);
 }
@@ -107,11 +108,9 @@ Result<> finish_interrupted_swap(ShopLedger& ledger, const std::string& app)
     if (!entry_at(file))
         return {};
     std::scoped_lock alone(ledger.swapping);
-    auto note = from_json<SwapNote>(read_file(file).value_or(""));
-    if (!note) {
-        keep_as_bad(file);
+    auto note = load_record<std::optional<SwapNote>>(file);
+    if (!note)
         return {};
-    }
     // At every step one of the three is there.
     GameFolder folder{note->folder};
     bool has_build = entry_at(folder.staged()) || entry_at(folder.path);

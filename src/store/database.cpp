@@ -167,4 +167,11 @@ void Row::read(int column, bool& to)
     to = number != 0;
 }
 
+std::pair<std::string, std::string> read_texts(Row& row)
+{
+    std::pair<std::string, std::string> texts;
+    row.into(texts.first, texts.second);
+    return texts;
+}
+
 }

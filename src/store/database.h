@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "base/files.h"
@@ -48,6 +49,9 @@ private:
     sqlite3_stmt* statement_;
     bool failed_ = false;
 };
+
+// How `Database::all` reads rows of two texts.
+std::pair<std::string, std::string> read_texts(Row& row);
 
 // A prepared statement, for running it more than once.
 class Statement {

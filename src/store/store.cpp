@@ -83,16 +83,7 @@ Result<> bring_up_to_date(Database& database)
     });
 }
 
-using Entry = std::pair<std::string, std::string>;
-
-Entry read_entry(Row& row)
-{
-    Entry entry;
-    row.into(entry.first, entry.second);
-    return entry;
-}
-
-Result<> keep(Database& database, std::string_view key, std::string_view value)
+Result<> put(Database& database, std::string_view key, std::string_view value)
 {
     TRY(database.run("INSERT INTO kv (k, v) VALUES (?1, ?2) ON CONFLICT(k) DO UPDATE SET v = excluded.v", key,
                      value));
@@ -115,15 +106,21 @@ std::optional<std::string> Store::kv_get(std::string_view key)
 
 Result<> Store::kv_set(std::string_view key, std::string_view value)
 {
-    return keep(*database_.lock(), key, value);
+    return put(*database_.lock(), key, value);
+}
+
+void Store::set_aside(std::string_view key)
+{
+    if (database_.lock()->run("UPDATE OR REPLACE kv SET k = k || '.bad' WHERE k = ?1", key))
+        log_warning("{0} did not read and was kept as {0}.bad", key);
 }
 
 std::vector<std::pair<std::string, std::string>> Store::kv_prefix(std::string_view prefix)
 {
     return database_.lock()
-        ->all("SELECT k, v FROM kv WHERE substr(k, 1, length(?1)) = ?1 AND typeof(v) = 'text'", read_entry,
+        ->all("SELECT k, v FROM kv WHERE substr(k, 1, length(?1)) = ?1 AND typeof(v) = 'text'", read_texts,
               prefix)
-        .value_or(std::vector<Entry>());
+        .value_or(std::vector<std::pair<std::string, std::string>>());
 }
 
 Result<> Store::kv_delete_prefix(std::string_view prefix)
@@ -155,12 +152,12 @@ Result<> Store::wipe_account_data(SignOut who)
 
     // On a full disk nothing can be deleted from a database, but the whole file can.
     log_warning("The history is begun anew, for it could not be emptied: {}", wiped.error().message());
-    auto kept = database->all("SELECT k, v FROM kv WHERE " + rows_that_stay, read_entry, by_service)
-                    .value_or(std::vector<Entry>());
+    auto kept = database->all("SELECT k, v FROM kv WHERE " + rows_that_stay, read_texts, by_service)
+                    .value_or(std::vector<std::pair<std::string, std::string>>());
     TRY(database->begin_anew());
     TRY(bring_up_to_date(*database));
     for (const auto& [key, value] : kept)
-        TRY(keep(*database, key, value));
+        TRY(put(*database, key, value));
     return {};
 }
 

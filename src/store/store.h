@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "base/guarded.h"
+#include "base/kept_record.h"
 #include "records/games.h"
 #include "store/database.h"
 #include "store/play_session.h"
@@ -63,7 +64,18 @@ public:
     explicit Store(Database database) : database_(std::move(database)) {}
     static Result<std::shared_ptr<Store>> open(const Path& path);
 
-    // Lasting values by name: "settings", "profile", "e2e.pin.somebody". A value that does not read is none.
+    // Lasting records by name: "settings", "profile", "e2e.pin.somebody". kept_record.h has their rule.
+    template <class T>
+    T record(std::string_view key)
+    {
+        return read_kept<T>(kv_get(key), [&] { set_aside(key); });
+    }
+    template <class T>
+    Result<> keep(std::string_view key, const T& record)
+    {
+        return note_when_lost(key, kv_set(key, to_json(record)));
+    }
+    // The same as texts.
     std::optional<std::string> kv_get(std::string_view key);
     Result<> kv_set(std::string_view key, std::string_view value);
     std::vector<std::pair<std::string, std::string>> kv_prefix(std::string_view prefix);
@@ -126,6 +138,7 @@ public:
     Result<> wipe_account_data(SignOut who);
 
 private:
+    void set_aside(std::string_view key);
     template <class... Values>
     Result<> visit_games(const GameVisit& visit, std::string_view condition, const Values&... values);
     template <class... Values>

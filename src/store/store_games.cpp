@@ -144,13 +144,9 @@ Result<std::vector<ScannedGame>> Store::outside_games()
 
 Result<std::vector<std::pair<std::string, std::string>>> Store::epic_games_without_art()
 {
-    auto read = [](Row& row) {
-        std::pair<std::string, std::string> game;
-        row.into(game.first, game.second);
-        return game;
-    };
     return database_.lock()->all(
-        "SELECT key, external_id FROM games WHERE source = 'EPIC' AND art_url IS NULL AND ignored = 0", read);
+        "SELECT key, external_id FROM games WHERE source = 'EPIC' AND art_url IS NULL AND ignored = 0",
+        read_texts);
 }
 
 bool Store::show_playing(std::string_view key)
@@ -297,16 +293,11 @@ Result<> Store::set_art_urls(const std::vector<std::pair<std::string, std::strin
 Result<> Store::patch_cards_for_slug(std::string_view slug, std::optional<std::int32_t> rating,
                                      std::optional<LibraryStatus> status)
 {
-    auto read = [](Row& row) {
-        std::pair<std::string, std::string> card;
-        row.into(card.first, card.second);
-        return card;
-    };
     // A lookup may bring new cards at any moment.
     auto database = database_.lock();
     return database->transaction([&]() -> Result<> {
-        auto cards = TRY(
-            database->all("SELECT key, card FROM games WHERE slug = ?1 AND card IS NOT NULL", read, slug));
+        auto cards = TRY(database->all("SELECT key, card FROM games WHERE slug = ?1 AND card IS NOT NULL",
+                                       read_texts, slug));
         for (const auto& [key, text] : cards) {
             auto card = from_json<GameCard>(text);
             if (!card)

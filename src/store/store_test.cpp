@@ -120,6 +120,21 @@ TEST_F(StoreTest, ValuesByName)
     EXPECT_EQ(store->kv_prefix("").size(), 2u);
 }
 
+TEST_F(StoreTest, ARecordThatDoesNotReadIsSetAsideBeforeTheNextOne)
+{
+    using Numbers = std::vector<int>;
+    for (auto text : {"[1,", "{}"}) {
+        ASSERT_TRUE(store->kv_set("numbers", text));
+        EXPECT_EQ(store->record<std::optional<Numbers>>("numbers"), std::nullopt);
+        EXPECT_EQ(store->kv_get("numbers.bad"), text);
+        ASSERT_TRUE(store->keep("numbers", Numbers{1, 2}));
+        EXPECT_EQ(store->record<Numbers>("numbers"), Numbers({1, 2}));
+    }
+    ASSERT_TRUE(store->kv_set("nothing", ""));
+    EXPECT_EQ(store->record<Numbers>("nothing"), Numbers());
+    EXPECT_EQ(store->kv_get("nothing.bad"), std::nullopt);
+}
+
 TEST_F(StoreTest, AScanDecidesWhatIsInstalled)
 {
     ASSERT_TRUE(store->replace_installed({game("1", "One"), game("2", "Two")}, now));

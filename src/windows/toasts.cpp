@@ -5,6 +5,7 @@
 
 #include <fmt/format.h>
 
+#include "base/kept_record.h"
 #include "base/log_file.h"
 #include "base/text.h"
 #include "platform/desktop.h"
@@ -60,8 +61,7 @@ constexpr auto style_file = "notification-style.json";
 
 Toasts::Toasts(Core& core) : core_(core)
 {
-    if (auto kept = from_json<NotificationStyle>(read_file(core.data_folder / style_file).value_or("")))
-        style.set(*kept);
+    style.set(load_record<NotificationStyle>(core.data_folder / style_file));
     core.signed_out.listen([this] {
         friend_playing.set(std::nullopt);
         message.set(std::nullopt);
@@ -74,7 +74,7 @@ void Toasts::keep_style(NotificationStyle chosen)
         return;
     core_.run([this] {
         std::scoped_lock lock(keeping_style_);
-        (void)replace_file(core_.data_folder / style_file, to_json(style.copy()));
+        (void)save_record(core_.data_folder / style_file, style.copy());
     });
 }
 

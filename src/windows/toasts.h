@@ -62,7 +62,7 @@ private:
     Point position(const Kind& kind) const;
     void watch(Place place, std::uint64_t generation, Flag drawn);
     void show_message_when_clear();
-    int screen_state() const; // for the diary;
+    int screen_state() const; // for the diary
     void note(std::string_view text) const;
 
     Core& core_;

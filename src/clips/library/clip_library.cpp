@@ -169,7 +169,7 @@ void ClipLibrary::change_choices(const std::function<void(ClipChoices&)>& change
     auto before = *choices;
     change(*choices);
     if (*choices != before)
-        save_record(choices_file_, *choices, JsonWriter::Layout::Indented);
+        (void)save_record(choices_file_, *choices, JsonWriter::Layout::Indented);
 }
 
 }

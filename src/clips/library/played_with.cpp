@@ -34,7 +34,7 @@ void PlayedWith::record(std::int64_t now, const std::vector<Mate>& people)
         std::erase_if(stretches, [&](const auto& stretch) { return stretch.to < now - remembered; });
         return stretches;
     });
-    save_record(file_, all);
+    (void)save_record(file_, all);
 }
 
 void PlayedWith::name_people(std::vector<ClipRow>& clips) const

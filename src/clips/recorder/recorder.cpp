@@ -59,7 +59,7 @@ Result<> Recorder::change_settings(RecorderSettings settings)
     {
         std::scoped_lock one_at_a_time(saving_settings_);
         settings_.set(settings);
-        save_record(settings_file_, settings, JsonWriter::Layout::Indented);
+        (void)save_record(settings_file_, settings, JsonWriter::Layout::Indented);
     }
     settings_changed.emit();
     wake();

@@ -128,7 +128,8 @@ void Saver::save_moment(const Moment& moment, const WantedScene& scene)
 
     auto at = static_cast<double>(moment.at - saved->began) / 1000;
     EditorMarker marker{std::round(std::max(at, 0.0) * 10) / 10, moment.title};
-    save_record(sidecar_path(saved->path), MomentSidecar{moment.game, {marker}, moment.key, moment.title});
+    (void)save_record(sidecar_path(saved->path),
+                      MomentSidecar{moment.game, {marker}, moment.key, moment.title});
     play(Tone::Clip);
     show_saved(*saved, {.kind = of_clips.kind,
                         .title = moment.title,

@@ -91,13 +91,13 @@ void go_without_keys(const Stay& stay, std::string_view state, bool replaced = f
 
 void remember_own_keys(Store& store, const OwnIdentity& identity)
 {
-    (void)store.kv_set(own_pin_row, to_json(pin_entry_for(identity.keys.published)));
+    (void)store.keep(own_pin_row, pin_entry_for(identity.keys.published));
 }
 
 // Whether this PC had other keys of the account than these.
 bool replaces_own_keys(Store& store, const E2eIdentity& record)
 {
-    auto pin = from_json<PeerPin>(store.kv_get(own_pin_row).value_or(""));
+    auto pin = store.record<std::optional<PeerPin>>(own_pin_row);
     auto published = verify_published_identity(record);
     return pin && !(published && pin_holds(*pin, published->keys));
 }

@@ -25,8 +25,7 @@ std::string name_row(std::string_view username)
 
 std::optional<PeerPin> load_peer_pin(Store& store, const UserId& user_id)
 {
-    auto pin = from_json<PeerPin>(store.kv_get(pin_row(user_id)).value_or(""));
-    return pin ? std::optional(*std::move(pin)) : std::nullopt;
+    return store.record<std::optional<PeerPin>>(pin_row(user_id));
 }
 
 std::optional<UserId> load_peer_user_id(Store& store, std::string_view username)
@@ -47,7 +46,7 @@ std::optional<PeerKeys> verified_keys(Store& store, const std::string& username)
 
 Result<> save_peer(Store& store, const PeerKeys& peer, const PeerPin& pin)
 {
-    TRY(store.kv_set(pin_row(peer.user_id), to_json(pin)));
+    TRY(store.keep(pin_row(peer.user_id), pin));
     return store.kv_set(name_row(peer.username), hex_lower(peer.user_id));
 }
 

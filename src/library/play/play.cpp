@@ -48,7 +48,7 @@ Result<InstalledBuild> playable_build(Core& core, const std::string& app)
     if (core.library->is_being_installed(app))
         return said("This game is being installed. Let it finish first.");
     core.library->build_wanted.emit(app);
-    auto state = read_shop_state(core.data_folder).value_or(ShopState());
+    auto state = read_shop_state(core.data_folder);
     auto build = state.installed.find(app);
     if (build == state.installed.end())
         return said("That game is not installed.");

@@ -42,16 +42,15 @@ Path shop_state_file(const Path& data_folder)
     return data_folder / "store" / "state.json";
 }
 
-std::optional<ShopState> read_shop_state(const Path& data_folder)
+ShopState read_shop_state(const Path& data_folder)
 {
-    auto state = from_json<ShopState>(read_file(shop_state_file(data_folder)).value_or(""));
-    return state ? std::optional(*std::move(state)) : std::nullopt;
+    return from_json<ShopState>(read_file(shop_state_file(data_folder)).value_or("")).value_or(ShopState());
 }
 
 std::vector<ScannedGame> shop_installed_games(const Platform& system, const Path& data_folder)
 {
     std::vector<ScannedGame> games;
-    auto state = read_shop_state(data_folder).value_or(ShopState());
+    auto state = read_shop_state(data_folder);
     for (const auto& [app, build] : state.installed)
         if (auto folder = real_folder(*system.drives, build.path))
             games.push_back({.external_id = "pexlo-store-" + app,

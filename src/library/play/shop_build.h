@@ -13,8 +13,8 @@ namespace pexlo {
 bool is_shop_app_id(std::string_view text);
 
 Path shop_state_file(const Path& data_folder);
-// None when there is no file, or when it does not read.
-std::optional<ShopState> read_shop_state(const Path& data_folder);
+// Empty when there is none that reads.
+ShopState read_shop_state(const Path& data_folder);
 
 // Those whose folder is there.
 std::vector<ScannedGame> shop_installed_games(const Platform& system, const Path& data_folder);
