@@ -51,15 +51,13 @@ export const timeToPaint = (options) =>
         return paint && performance.timeOrigin + paint.startTime;
     });
 
-/** The same to the first picture with games in it, as the engine notes it: a question at each frame would come late. */
+/** The same to the first picture with games in it, as the engine notes it: who asks at each frame hears of it late. */
 export const timeToLibrary = (options) =>
     timeTo(options, async () => {
-        const painted = await new Promise((hear) => {
-            const watch = new PerformanceObserver((list) => hear(list.getEntries()));
-            watch.observe({ type: "largest-contentful-paint", buffered: true });
+        const [games] = await new Promise((hear) => {
+            new PerformanceObserver((list) => hear(list.getEntries())).observe({ type: "element", buffered: true });
         });
-        const games = painted.find(({ element }) => element?.closest("main"));
-        return games && performance.timeOrigin + games.renderTime;
+        return performance.timeOrigin + games.renderTime;
     });
 
 // `moment` is asked in the page at each frame, until it gives the time.
