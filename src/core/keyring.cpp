@@ -1,6 +1,7 @@
 #include "core/keyring.h"
 
 #include <future>
+#include <system_error>
 #include <thread>
 
 #include "platform/secret_store.h"
@@ -21,10 +22,15 @@ Result<T> ask_keeper(Core& core, Milliseconds patience, std::function<Result<T>(
     };
     auto talk = std::make_shared<Talk>();
     auto answer = talk->answer.get_future();
-    std::thread([talk, question, clock = core.clock, keeper = core.system.secrets] {
+    auto ask = [talk, question, clock = core.clock, keeper = core.system.secrets] {
         talk->answer.set_value(question(*keeper));
         clock->ring(talk->answered);
-    }).detach();
+    };
+    try {
+        std::thread(ask).detach();
+    } catch (const std::system_error&) {
+        ask(); // The system has no further thread: then the caller waits, however long it takes.
+    }
     core.clock->wait(patience, talk->answered);
     if (answer.wait_for(farewell) != std::future_status::ready)
         return said("The keyring does not answer. Unlock it and try again.");
