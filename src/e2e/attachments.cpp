@@ -1,11 +1,10 @@
 #include "e2e/attachments.h"
 
 #include <algorithm>
-#include <atomic>
-#include <future>
 
 #include "api/requests.h"
 #include "base/text.h"
+#include "e2e/side_by_side.h"
 #include "store/store.h"
 
 namespace pexlo {
@@ -16,7 +15,6 @@ constexpr std::string_view file_rows = "e2e.file.";
 constexpr Seconds kept_for = Hours(100 * 24);
 
 constexpr Milliseconds recent = Minutes(5); // of a game's card
-constexpr std::size_t most_requests = 10;   // at a time
 
 std::string file_row(std::string_view id)
 {
@@ -177,17 +175,10 @@ void fetch_game_cards(const Stay& stay, const std::vector<WantedGame>& wanted)
     for (auto& game : cards)
         if (!game.second)
             missing.push_back(&game);
-    std::atomic<std::size_t> next = 0;
-    auto fetch = [&] {
-        for (std::size_t i; (i = next++) < missing.size();)
-            if (auto game = api_game_get(*core.api, missing[i]->first, Unauthorized::IsRejected))
-                missing[i]->second = std::move(game->card);
-    };
-    std::vector<std::future<void>> side_by_side;
-    for (std::size_t i = 1; i < std::min(missing.size(), most_requests); ++i)
-        side_by_side.push_back(std::async(std::launch::async, fetch));
-    fetch();
-    side_by_side.clear(); // waits for them
+    side_by_side(core, missing.size(), [&](std::size_t i) {
+        if (auto game = api_game_get(*core.api, missing[i]->first, Unauthorized::IsRejected))
+            missing[i]->second = std::move(game->card);
+    });
 
     (void)stay.keep([&](HeldKeys& held) {
         for (const auto* game : missing)
