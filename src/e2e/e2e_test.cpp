@@ -213,13 +213,20 @@ TEST_F(ChannelsTest, NewKeysOfTheAccountOpenWhatThisPcHadAKeyFor)
     auto place = people.add_channel(channel, *kora, *me);
     ASSERT_TRUE(sync_channel_keys(*core, channel));
     service->take_all();
+    service->answer(post, "", 503); // The service is away just then, and the program ends.
     ASSERT_TRUE(reset_e2e_keys(*core));
+    start();
+    service->answer(post, "", 204);
+    setup_e2e_keys(*core);
     auto body = service->await(post).body();
     auto renewed = loaded_e2e_identity(*core);
     auto opened = open_wrapped_channel_key(*renewed, {renewed->user_id, {renewed->keys.published.sign}},
                                            channel, {1, body["envelopes"][0]["wrapped"], "sam"});
     ASSERT_TRUE(opened);
     EXPECT_EQ(std::tuple(body["epoch"], opened->reveal()), std::tuple(1, place.key->reveal()));
+    core.reset(); // waits for what still runs
+    start();
+    EXPECT_THAT(core->store->kv_prefix("e2e.earlier"), testing::IsEmpty());
 }
 
 TEST_F(ChannelsTest, WithholdingAVerifiedFriendsKeysLetsNobodySpeakForThem)

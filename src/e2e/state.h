@@ -24,7 +24,6 @@ struct ChannelKeyEntry {
     std::uint32_t epoch = 0; // 0: the channel has no key yet
     bool rotation_pending = false;
     Milliseconds synced_at{};
-    Bytes reader; // the account's public key for which the service has these wrapped
 };
 
 struct HeldKeys {
@@ -46,6 +45,7 @@ public:
     Guarded<HeldKeys> held;
     std::mutex setup_lock; // for as long as the account's keys are being set up, replaced or taken over
     std::mutex keyring_lock;
+    std::mutex handing_in; // a channel's keys that were kept for the account's new identity
     std::shared_ptr<Handover> handover;
 };
 

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "e2e/attachments.h"
 #include "e2e/channels/channel_keys.h"
+#include "e2e/keys/own_keys.h"
 #include "e2e/keys/peers.h"
 
 namespace pexlo {
@@ -36,15 +37,16 @@ std::map<std::string, std::optional<ExpectedAuthor>> authors_of(Core& core, cons
 {
     std::map<std::string, std::optional<ExpectedAuthor>> authors;
     std::vector<std::string> others;
+    auto is_own = [&](std::string_view name) { return equal_ignoring_ascii_case(name, own.username); };
     for (const auto& one : sealed) {
         const auto& name = one.item.author;
-        if (authors.try_emplace(name).second && !name.empty() &&
-            !equal_ignoring_ascii_case(name, own.username))
+        if (authors.try_emplace(name).second && !name.empty() && !is_own(name))
             others.push_back(name);
     }
     Signers signers(core, std::move(others));
     for (auto& [name, author] : authors)
-        author = expected_author(own, signers, name);
+        author = is_own(name) ? ExpectedAuthor{own.user_id, own_sign_keys(core, own)}
+                              : expected_author(own, signers, name);
     return authors;
 }
 

@@ -3,15 +3,34 @@
 #include <set>
 
 #include "api/lists.h"
+#include "base/argument.h"
 #include "base/text.h"
 #include "e2e/formats/fields.h"
 #include "e2e/keys/peers.h"
+#include "e2e/side_by_side.h"
+#include "store/store.h"
 
 namespace pexlo {
 
 namespace {
 
 constexpr Milliseconds fresh_for = Seconds(45);
+constexpr std::string_view kept_rows = "e2e.earlier.channel."; // lists of WrappedKey, by channel
+
+std::string kept_row(std::string_view channel)
+{
+    return std::string(kept_rows).append(channel);
+}
+
+struct Channel {
+    std::string id;
+    RECORD(Channel, id)
+};
+
+struct Server {
+    std::vector<Channel> channels;
+    RECORD(Server, DEFAULTED(channels))
+};
 
 struct KeyEnvelope {
     std::string username;
@@ -37,6 +56,7 @@ public:
         : stay_(stay), core_(stay.core), own_(own), channel_(channel)
     {}
 
+    void hand_in_kept_keys();
     Result<> fetch_state();
     Result<> pass_keys_on();
     Result<GroupSync> finish();
@@ -56,7 +76,6 @@ private:
     std::vector<Member> trusted_among(std::vector<std::string> usernames);
     std::vector<KeyEnvelope> wrap_for(const std::vector<Member>& members, const ChannelEpoch& place) const;
     Result<> share(std::uint32_t epoch, std::vector<KeyEnvelope> envelopes, Unauthorized unauthorized);
-    void share_with_itself();
     Result<> make_next_key();
     void share_with_missing();
 
@@ -70,14 +89,35 @@ private:
     std::set<std::string> changed_; // members whose new keys the user has not accepted
 };
 
+void Sync::hand_in_kept_keys()
+{
+    std::scoped_lock lock(core_.e2e->handing_in); // or it would be done twice
+    auto& store = *core_.store;
+    auto row = kept_row(channel_);
+    auto text = store.kv_get(row);
+    ExpectedAuthor itself{own_.user_id, {own_.keys.published.sign}};
+    for (auto& kept :
+         from_json<std::vector<WrappedKey>>(text.value_or("")).value_or(std::vector<WrappedKey>())) {
+        // Else the identity that they are for is not yet the account's, or never became it.
+        if (!open_wrapped_channel_key(own_, itself, channel_, kept))
+            return;
+        auto taken = share(kept.epoch, {{own_.username, std::move(kept.wrapped)}}, Unauthorized::IsRejected);
+        if (!taken && taken.error().kind() != Error::Kind::Rejected) // Else the account has it already.
+            return;
+    }
+    (void)stay_.keep([&](HeldKeys&) {
+        if (text && store.kv_get(row) == text)
+            (void)store.kv_delete(row);
+    });
+}
+
 Result<> Sync::fetch_state()
 {
+    hand_in_kept_keys(); // First, or the service would say that this account has no key.
     state_ = TRY(
         fetch_readable<ChannelKeysWire>(*core_.api, {.unauthorized = Unauthorized::SignsOut, .path = path_}));
     auto cached = cached_channel_keys(core_, channel_);
     working_ = {.keys = cached.keys, .epoch = state_.epoch, .rotation_pending = state_.rotate};
-    if (cached.reader != own_.keys.published.enc)
-        share_with_itself();
     open_own_envelopes();
     return {};
 }
@@ -139,17 +179,6 @@ Result<> Sync::share(std::uint32_t epoch, std::vector<KeyEnvelope> envelopes, Un
                             .body = SharedKeys{std::move(envelopes), epoch}});
 }
 
-// What this PC held before the account got new keys is wrapped for the earlier ones: whoever starts with the
-// new ones could not open it.
-void Sync::share_with_itself()
-{
-    const auto& enc = own_.keys.published.enc;
-    for (const auto& [epoch, key] : working_.keys)
-        if (auto wrapped = wrap_channel_key(own_, own_.user_id, enc, {channel_, epoch, key});
-            wrapped && stay_.lasts())
-            (void)share(epoch, {{own_.username, *std::move(wrapped)}}, Unauthorized::IsRejected);
-}
-
 Result<> Sync::make_next_key()
 {
     if (state_.epoch == UINT32_MAX)
@@ -180,13 +209,17 @@ void Sync::share_with_missing()
 // A slower sync must not take the channel back to a key that a removed member holds.
 Result<GroupSync> Sync::finish()
 {
-    GroupSync result{.without = static_cast<std::uint32_t>(state_.missing.size()),
-                     .changed = {changed_.begin(), changed_.end()}};
+    GroupSync result{.without = static_cast<std::uint32_t>(state_.missing.size())};
     auto now = core_.clock->uptime();
     TRY(stay_.keep([&](HeldKeys& held) {
+        // Whoever has the channel's key and new ones of their own writes what does not open here.
+        for (const auto& reader : state_.readers)
+            if (auto known = held.peers.find(to_lower(reader));
+                known != held.peers.end() && known->second.keys.changed)
+                changed_.insert(known->second.keys.username);
+        result.changed = {changed_.begin(), changed_.end()};
         auto& entry = held.channels[channel_];
         entry.keys.merge(working_.keys);
-        entry.reader = own_.keys.published.enc;
         if (working_.epoch >= entry.epoch) {
             entry.rotation_pending =
                 working_.rotation_pending || (working_.epoch == entry.epoch && entry.rotation_pending);
@@ -223,18 +256,6 @@ Result<GroupSync> sync_channel_keys(Core& core, const std::string& channel)
     }
 }
 
-void sync_held_channels(const Stay& stay)
-{
-    std::vector<std::string> channels;
-    (void)stay.keep([&](HeldKeys& held) {
-        for (const auto& [channel, entry] : held.channels)
-            channels.push_back(channel);
-    });
-    for (const auto& channel : channels)
-        if (stay.lasts())
-            (void)sync_channel_keys(stay.core, channel);
-}
-
 Result<ChannelEpoch> current_channel_key(Core& core, const std::string& channel)
 {
     auto entry = cached_channel_keys(core, channel);
@@ -247,6 +268,52 @@ Result<ChannelEpoch> current_channel_key(Core& core, const std::string& channel)
         return said("This channel's key has not reached this PC yet. A member who has it has to be online - "
                     "try again in a moment.");
     return ChannelEpoch{channel, entry.epoch, entry.keys.at(entry.epoch)};
+}
+
+void fetch_all_channel_keys(const Stay& stay, const OwnIdentity& present)
+{
+    auto& core = stay.core;
+    std::vector<std::string> channels;
+    for (auto& server : core.api
+                            ->fetch<std::vector<Server>>(
+                                {.unauthorized = Unauthorized::IsRejected, .path = "/app/community/servers"})
+                            .value_or(std::vector<Server>()))
+        for (auto& channel : server.channels)
+            if (is_uuid_text(channel.id))
+                channels.push_back(std::move(channel.id));
+    side_by_side(core, channels.size(), [&](std::size_t i) {
+        Sync sync(stay, present, channels[i]);
+        if (sync.fetch_state())
+            (void)sync.finish();
+    });
+}
+
+Result<> keep_channel_keys_for(const Stay& stay, const OwnIdentity& next)
+{
+    std::map<std::string, ChannelKeyEntry> channels;
+    TRY(stay.keep([&](HeldKeys& held) { channels = held.channels; }));
+    for (const auto& [channel, entry] : channels) {
+        std::vector<WrappedKey> wrapped;
+        for (const auto& [epoch, key] : entry.keys)
+            wrapped.push_back({.epoch = epoch,
+                               .wrapped = TRY(wrap_channel_key(next, next.user_id, next.keys.published.enc,
+                                                               {channel, epoch, key}))});
+        Result<> written;
+        TRY(stay.keep([&](HeldKeys&) {
+            if (!wrapped.empty())
+                written = stay.core.store->keep(kept_row(channel), wrapped);
+        }));
+        TRY(written);
+    }
+    return {};
+}
+
+void hand_in_kept_channel_keys(const Stay& stay)
+{
+    auto identity = loaded_e2e_identity(stay.core);
+    if (identity)
+        for (const auto& row : stay.core.store->kv_prefix(kept_rows))
+            Sync(stay, *identity, row.first.substr(kept_rows.size())).hand_in_kept_keys();
 }
 
 }

@@ -43,6 +43,7 @@ TEST_F(OwnKeysTest, TheFirstPcMakesKeysAndFindsThemAgain)
 TEST_F(OwnKeysTest, KeysGiveWayToNewerOnesOnlyAndComeBackByRecoveryKey)
 {
     set_up();
+    ASSERT_TRUE(reset_e2e_keys(*core));
     auto entry = keyring_entry();
     publish_elsewhere(1);
     start();
@@ -51,7 +52,7 @@ TEST_F(OwnKeysTest, KeysGiveWayToNewerOnesOnlyAndComeBackByRecoveryKey)
 
     auto old_backup = account.copy().backup;
     auto old_key = recovery_key_view(*core).value().key;
-    auto newer = publish_elsewhere(2);
+    auto newer = publish_elsewhere(3);
     start();
     EXPECT_THAT(ensure_e2e_keys(*core).error().message(),
                 testing::StartsWith("This account has encryption keys"));
@@ -65,7 +66,7 @@ TEST_F(OwnKeysTest, KeysGiveWayToNewerOnesOnlyAndComeBackByRecoveryKey)
 
     account.lock()->backup = backup;
     EXPECT_EQ(to_json(restore_e2e_keys(*core, recovery_key_text(newer.keys)).value()),
-              R"({"state":"ready","recoveryPending":false,"offerPhone":false,"generation":2})");
+              R"({"state":"ready","recoveryPending":false,"offerPhone":false,"generation":3})");
     start();
     EXPECT_EQ(set_up(), "ready");
 }
@@ -143,11 +144,30 @@ private:
 
 TEST_F(OwnKeysTest, TwoDevicesThatSetANewAccountUpTogetherEndWithTheSameKeys)
 {
+    auto gave_way = R"({"state":"restore","recoveryPending":false,"offerPhone":false,"generation":0})";
     keyring = std::make_shared<SlowKeyring>(*pc.secrets, [&] { publish_elsewhere(1); });
     start();
-    EXPECT_EQ(to_json(setup_e2e_keys(*core)),
-              R"({"state":"restore","recoveryPending":false,"offerPhone":false,"generation":0})");
+    EXPECT_EQ(to_json(setup_e2e_keys(*core)), gave_way);
     EXPECT_EQ(std::pair(keyring_entry(), asked("PUT /app/e2e/me")), std::pair(std::string(), std::size_t(0)));
+
+    // Both have looked before either publishes, and the other one's keys come last.
+    account.set({own_id});
+    service->answer("PUT /app/e2e/me", [&](const HttpRequest& request) {
+        auto taken = take_publication(request);
+        publish_elsewhere(1);
+        return taken;
+    });
+    EXPECT_EQ(to_json(setup_e2e_keys(*core)), gave_way);
+    EXPECT_EQ(std::pair(keyring_entry(), asked("PUT /app/e2e/me")), std::pair(std::string(), std::size_t(1)));
+
+    // They come even later.
+    account.set({own_id});
+    start();
+    EXPECT_EQ(set_up(), "ready");
+    publish_elsewhere(1);
+    start();
+    EXPECT_EQ(set_up(), "restore");
+    EXPECT_EQ(asked("PUT /app/e2e/me"), 0u);
 }
 
 TEST_F(OwnKeysTest, AResetThatIsRefusedAfterACrashGivesTheEarlierKeysBack)

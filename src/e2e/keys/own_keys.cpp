@@ -1,5 +1,7 @@
 #include "e2e/keys/own_keys.h"
 
+#include <algorithm>
+
 #include "api/client.h"
 #include "base/argument.h"
 #include "base/log.h"
@@ -16,8 +18,9 @@ namespace {
 
 constexpr std::string_view recovery_pending_row = "e2e.recovery_pending",
                            phone_offered_row = "e2e.phone_offered", unconfirmed_row = "e2e.unconfirmed";
-constexpr std::string_view own_pin_row = "e2e.pin.own"; // the public half of the keys that this PC had last
-// What the keyring held before a reset, sealed with the new keys until the service has taken them.
+constexpr std::string_view own_pin_row = "e2e.pin.own"; // the public halves of the keys that this PC had
+// What the keyring held before a reset, sealed with the new keys until the service has taken them. Below it
+// lie the channels' keys.
 constexpr std::string_view earlier_entry_row = "e2e.earlier";
 constexpr Milliseconds between_looks = Minutes(1);
 
@@ -48,7 +51,7 @@ Result<> write_flags(const Stay& stay, const Flags& flags)
         (void)set_flag(store, recovery_pending_row, flags.recovery_pending);
         (void)set_flag(store, phone_offered_row, flags.phone_offered);
         if (!flags.unconfirmed)
-            (void)store.kv_delete(earlier_entry_row);
+            (void)store.kv_delete_prefix(earlier_entry_row);
     }));
     return written;
 }
@@ -91,7 +94,11 @@ void go_without_keys(const Stay& stay, std::string_view state, bool replaced = f
 
 void remember_own_keys(Store& store, const OwnIdentity& identity)
 {
-    (void)store.keep(own_pin_row, pin_entry_for(identity.keys.published));
+    const auto& keys = identity.keys.published;
+    auto known = store.record<std::optional<PeerPin>>(own_pin_row);
+    if (!known || !pin_holds(*known, keys))
+        (void)store.keep(own_pin_row,
+                         known ? accept_new_identity(*std::move(known), keys) : pin_entry_for(keys));
 }
 
 // Whether this PC had other keys of the account than these.
@@ -112,8 +119,7 @@ Result<> install_e2e_identity(const Stay& stay, OwnIdentity identity)
         held.status.state = "ready";
         held.status.replaced = false;
     }));
-    // The channels' keys that this PC holds are wrapped for the account's earlier keys only.
-    stay.core.run([stay] { sync_held_channels(stay); });
+    stay.core.run([stay] { hand_in_kept_channel_keys(stay); });
     return {};
 }
 
@@ -152,13 +158,28 @@ bool leaves_outcome_open(const Error& error)
     return error.kind() == Error::Kind::Offline || error.status() == 502;
 }
 
-// The keyring may have asked for its password meanwhile: a device that has published keys since was quicker.
+// Whether the keys on this PC give way to the published ones: to later ones, and to those of a device that
+// made its own at the same moment. Friends may have sealed for them already.
+bool gives_way(const OwnIdentity& local, const E2eIdentity& published)
+{
+    auto generation = local.keys.published.generation;
+    if (published.generation != generation)
+        return published.generation > generation;
+    return verify_published_identity(published) && !is_published(local, published);
+}
+
+// The keyring may have asked for its password meanwhile, and another device may have been quicker.
 Result<> publish_new_identity(const Stay& stay, OwnIdentity& identity)
 {
     auto mine = TRY(fetch_mine(stay.core, Unauthorized::IsRejected));
-    if (mine.identity && mine.identity->generation >= identity.keys.published.generation)
+    if (mine.identity && gives_way(identity, *mine.identity))
         return rejected(409);
-    return publish_e2e_identity(stay, identity);
+    TRY(publish_e2e_identity(stay, identity));
+    // Where both looked before either published, the later one's stand.
+    mine = fetch_mine(stay.core, Unauthorized::IsRejected).value_or(E2eMine());
+    if (mine.identity && gives_way(identity, *mine.identity))
+        return rejected(409);
+    return {};
 }
 
 Secret key_for_earlier_entry(const OwnIdentity& identity)
@@ -198,6 +219,8 @@ Result<> make_new_identity(const Stay& stay, const UserId& user_id, std::uint32_
     if (kept)
         kept = keep_earlier_entry(stay, identity, entry_before);
     if (kept)
+        kept = keep_channel_keys_for(stay, identity);
+    if (kept)
         kept = store_e2e_identity_secret(stay, keyring_entry_of(identity));
     if (!kept) {
         if (!stay.core.clock->stopping()) // Else the keyring may still take it.
@@ -213,16 +236,6 @@ Result<> make_new_identity(const Stay& stay, const UserId& user_id, std::uint32_
     else
         go_without_keys(stay, "unavailable");
     return published;
-}
-
-// Whether the keys on this PC give way to other ones that are published.
-bool gives_way(const OwnIdentity& local, const E2eIdentity& published, const Flags& flags)
-{
-    auto generation = local.keys.published.generation;
-    if (published.generation != generation)
-        return published.generation > generation;
-    // Another device was quicker, and friends may have sealed for its keys already.
-    return flags.unconfirmed && verify_published_identity(published);
 }
 
 Result<> set_up(const Stay& stay)
@@ -241,9 +254,8 @@ Result<> set_up(const Stay& stay)
 
     if (local && mine.identity && is_published(*local, *mine.identity)) {
         local->username = mine.identity->username;
-    } else if (auto flags = read_flags(*core.store);
-               !local || (mine.identity && gives_way(*local, *mine.identity, flags))) {
-        if (local && !flags.unconfirmed) // Earlier versions did not remember them.
+    } else if (!local || (mine.identity && gives_way(*local, *mine.identity))) {
+        if (local && !read_flags(*core.store).unconfirmed) // Earlier versions did not remember them.
             TRY(stay.keep([&](HeldKeys&) { remember_own_keys(*core.store, *local); }));
         go_without_keys(stay, "restore", replaces_own_keys(*core.store, *mine.identity));
         return {};
@@ -276,10 +288,24 @@ std::unexpected<Error> no_keys()
     return said("This PC has no encryption keys yet.");
 }
 
+// Before other keys of the account take the place of the keyring's entry.
+void fetch_channel_keys_with(const Stay& stay, const Secret& entry, const UserId& user_id,
+                             std::string username)
+{
+    auto present = identity_in(entry);
+    if (!present || present->user_id != user_id)
+        return;
+    present->username = std::move(username);
+    fetch_all_channel_keys(stay, *present);
+}
+
 // For keys that came from elsewhere, where their recovery key is known already.
 Result<> take_over(const Stay& stay, OwnIdentity identity, const E2eIdentity& published)
 {
     identity.username = published.username;
+    fetch_channel_keys_with(stay, TRY(load_e2e_identity_secret(stay.core)), identity.user_id,
+                            identity.username);
+    TRY(keep_channel_keys_for(stay, identity));
     TRY(store_e2e_identity_secret(stay, keyring_entry_of(identity)));
     TRY(stay.keep([&](HeldKeys&) { (void)stay.core.store->kv_delete(recovery_pending_row); }));
     return install_e2e_identity(stay, std::move(identity));
@@ -327,6 +353,15 @@ Result<Identity> ensure_e2e_keys(Core& core)
     if (auto identity = loaded_e2e_identity(core))
         return identity;
     return said("Encryption is not ready yet. Try again in a moment.");
+}
+
+std::vector<Bytes> own_sign_keys(Core& core, const OwnIdentity& own)
+{
+    PeerKeys itself{.pin = core.store->record<PeerPin>(own_pin_row)};
+    auto keys = collect_record_keys(itself);
+    if (!std::ranges::count(keys, own.keys.published.sign))
+        keys.push_back(own.keys.published.sign);
+    return keys;
 }
 
 Result<Secret> key_for_kept_texts(Core& core)
@@ -377,6 +412,8 @@ Result<E2eStatus> reset_e2e_keys(Core& core)
     auto mine = TRY(fetch_mine(core, Unauthorized::SignsOut));
     auto user_id = TRY(user_id_of(mine));
     auto entry = TRY(load_e2e_identity_secret(core));
+    if (mine.identity)
+        fetch_channel_keys_with(stay, entry, user_id, mine.identity->username);
     TRY(make_new_identity(stay, user_id, mine.identity ? mine.identity->generation + 1 : 1, entry));
     return e2e_status_snapshot(core);
 }
@@ -432,7 +469,7 @@ bool gives_way_to_newer_keys(const Stay& stay)
     });
     if (identity)
         if (auto mine = fetch_mine(core, Unauthorized::IsRejected);
-            mine && mine->identity && mine->identity->generation > identity->keys.published.generation)
+            mine && mine->identity && gives_way(*identity, *mine->identity))
             go_without_keys(stay, "restore", replaces_own_keys(*core.store, *mine->identity));
     return !loaded_e2e_identity(core);
 }

@@ -7,6 +7,8 @@ namespace pexlo {
 
 E2eStatus e2e_status_snapshot(Core& core);
 Result<RecoveryKey> recovery_key_view(Core& core);
+// The account's signature on what it wrote, also before it got the present keys.
+std::vector<Bytes> own_sign_keys(Core& core, const OwnIdentity& own);
 // For texts that a page keeps on this PC. It is there without the service too, and gone after a sign-out.
 Result<Secret> key_for_kept_texts(Core& core);
 
