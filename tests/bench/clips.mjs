@@ -1,11 +1,13 @@
 // Recording, saving and exporting beside bare ffmpeg doing the same, listing beside find, and how true to the moment a clip is.
 
+import { once } from "node:events";
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 import { clockIn, discord, encodersOf, ffmpeg, ffprobe, game, latenessIn, openStudio, run } from "../clips/studio.mjs";
 import { processorTime } from "../usage.mjs";
+import { until } from "../waiting.mjs";
 
 export const measure = async () => [
     ...(await inStudio("320x180", listing)),
@@ -45,21 +47,57 @@ async function listing({ main, state }) {
     return [ratio("clips: listing 30,000 files into the page", median(own), median(bare), "3")];
 }
 
-// At the same time and with the same arguments; the bare one listens to the speakers itself.
-async function recording({ desk, pexlo, record, buffered }) {
-    await record({ fps: 60 });
-    await buffered(2);
-    const [encoder] = await encodersOf(pexlo.pid);
-    const line = readFileSync(`/proc/${encoder}/cmdline`, "utf8").replace(/s16le.*?unix:[^\0]*/g, "pulse\0-i\0speakers.monitor");
-    const cwd = join(desk.folder, "bare");
-    mkdirSync(cwd);
-    const bare = desk.spawn("nice", ["-n5", ...line.split("\0").slice(0, -1)], { cwd });
-    await wait(3000);
-    const used = () => [pexlo.pid, bare.pid].map(processorTime);
-    const before = used();
-    await wait(15_000);
-    const [own, alone] = used().map((time, i) => (time - before[i]) / 15);
-    return [ratio("clips: recording 1080p60, processor time", own, alone, "1.1", "ms a second")];
+// Pexlo and a bare ffmpeg take turns. Only pictures that differ count: dropping some is no saving.
+async function recording({ desk, pexlo, record, state, buffered }) {
+    const films = join(pexlo.home, "data/net.pexlo.desktop/module-data/clips/recorder/buffer");
+    const [own, bare] = [[], []];
+    for (let turn = 0; turn < 3; turn++) {
+        await record({ enabled: true, fps: 60 });
+        await buffered(2);
+        const [encoder] = await encodersOf(pexlo.pid);
+        const words = readFileSync(`/proc/${encoder}/cmdline`, "utf8").split("\0");
+        own.push(await costOfPictures(pexlo.pid, join(films, readdirSync(films)[0])));
+        await record({ enabled: false });
+        await until(async () => !(await state()).recording, "the end of the recording");
+
+        const folder = join(desk.folder, `bare-${turn}`);
+        mkdirSync(folder);
+        const recorder = desk.spawn("nice", ["-n5", "ffmpeg", ...inFfmpegsOwnWays(words, desk.display)], { cwd: folder });
+        await until(() => readdirSync(folder).length > 1, "the bare recording");
+        bare.push(await costOfPictures(recorder.pid, folder));
+        recorder.kill();
+        await once(recorder, "exit");
+    }
+    const cost = (turns) => median(turns.map(({ busy, pictures }) => busy / pictures));
+    const facts = (turns) => `${cost(turns).toFixed(1)} ms each of ${median(turns.map(({ rate }) => rate)).toFixed()} a second`;
+    const [name, note] = ["clips: a recorded picture of 1080p60, processor time", `${facts(own)}; ${facts(bare)}`];
+    return [{ name, value: cost(own) / cost(bare), unit: "times", limit: "1", note }];
+}
+
+// Two sounds and the screen, encoded as Pexlo's command line says; but ffmpeg itself listens, and chooses how to convert.
+function inFfmpegsOwnWays(words, display) {
+    const inputs = `-f pulse -i speakers.monitor -f pulse -i speakers.monitor
+        -f x11grab -framerate 60 -video_size 1920x1080 -i ${display} -map 0 -map 1 -map 2 -pix_fmt yuv420p`;
+    const coding = words.slice(words.indexOf("-c:a"), words.indexOf("-colorspace"));
+    return [...inputs.split(/\s+/), ...coding, ..."-f segment -segment_time 2 -segment_format mpegts %09d.ts".split(" ")];
+}
+
+// Over ten seconds, which are five of the pieces into which both cut their film.
+async function costOfPictures(pid, folder) {
+    const pieces = () => readdirSync(folder).sort();
+    const first = pieces().length;
+    const begun = (count) => until(() => pieces().length > count, "the next piece");
+    await begun(first);
+    const before = processorTime(pid);
+    await begun(first + 5);
+    const busy = processorTime(pid) - before;
+    const shown = await Promise.all(
+        pieces()
+            .slice(first, first + 5)
+            .map((piece) => clockIn(join(folder, piece), 60)),
+    );
+    const pictures = new Set(shown.flat()).size;
+    return { busy, pictures, rate: pictures / 10 };
 }
 
 async function saving({ desk, pexlo, main, record, buffered, press, fileOf }) {
