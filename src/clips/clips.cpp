@@ -26,12 +26,15 @@ void record_played_with_friends(Core& core, const FriendsActivity& activity)
     std::vector<Mate> people;
     for (const auto& playing : activity.now)
         if (comparable(playing.game.title) == game)
-            people.push_back({playing.username, playing.displayName, playing.avatarUrl});
+            people.push_back({.username = playing.username,
+                              .displayName = playing.displayName,
+                              .avatarUrl = playing.avatarUrl});
     if (auto partner = core.calls->talking_to();
         partner && std::ranges::find(people, *partner, &Mate::username) == people.end()) {
         auto known = core.connection->people->known(*partner).value_or(
             ChatPerson{.username = *partner, .displayName = *partner});
-        people.push_back({known.username, known.displayName, known.avatarUrl});
+        people.push_back(
+            {.username = known.username, .displayName = known.displayName, .avatarUrl = known.avatarUrl});
     }
     core.clips->library.played_with.record(core.clock->unix_millis(), people);
 }

@@ -115,8 +115,11 @@ Result<ExportResult> Editor::export_clip(const std::string& id, ExportRequest re
     auto path = TRY(file.keep());
     bool copied = for_discord && core_.system.clipboard->copy_file(path);
     tell_progress(id, 1);
-    return ExportResult{library_.register_file(path), path.filename().string(), size_of(path), seconds,
-                        copied};
+    return ExportResult{.id = library_.register_file(path),
+                        .name = path.filename().string(),
+                        .size = size_of(path),
+                        .seconds = seconds,
+                        .copied = copied};
 }
 
 Result<PlayableResult> Editor::make_playable(const std::string& id)

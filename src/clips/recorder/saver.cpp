@@ -59,12 +59,12 @@ Result<NewFile> begin_dated(const Path& folder, std::string_view title, std::tim
 NewClip record_of(const Path& file, std::string game, std::string kind, double seconds)
 {
     auto entry = entry_at(file).value_or(FolderEntry{});
-    return {clip_id(file.string()),
-            file.filename().string(),
-            std::move(game),
-            std::move(kind),
-            seconds,
-            entry.size};
+    return {.id = clip_id(file.string()),
+            .name = file.filename().string(),
+            .game = std::move(game),
+            .kind = std::move(kind),
+            .seconds = seconds,
+            .size = entry.size};
 }
 
 std::string in_seconds(std::int64_t milliseconds)
@@ -127,9 +127,10 @@ void Saver::save_moment(const Moment& moment, const WantedScene& scene)
         return show({.kind = "problem", .title = of_clips.failed, .detail = saved.error().message()});
 
     auto at = static_cast<double>(moment.at - saved->began) / 1000;
-    EditorMarker marker{std::round(std::max(at, 0.0) * 10) / 10, moment.title};
-    (void)save_record(sidecar_path(saved->path),
-                      MomentSidecar{moment.game, {marker}, moment.key, moment.title});
+    EditorMarker marker{.at = std::round(std::max(at, 0.0) * 10) / 10, .title = moment.title};
+    (void)save_record(
+        sidecar_path(saved->path),
+        MomentSidecar{.game = moment.game, .markers = {marker}, .moment = moment.key, .title = moment.title});
     play(Tone::Clip);
     show_saved(*saved, {.kind = of_clips.kind,
                         .title = moment.title,
