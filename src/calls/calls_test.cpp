@@ -166,10 +166,12 @@ TEST_F(RingingTest, WhatIsSaidAndWrittenAtTheEndDependsOnWhatTheOtherSideSaid)
         for (auto kind : split(heard, ' '))
             signal("kora", "call-one", std::string(kind));
         core->calls->set_active("kora", std::nullopt);
-        if (!said.empty())
+        if (!said.empty()) {
             EXPECT_EQ(next_signal(), said + " call-one to kora");
-        if (!outcome.empty())
+        }
+        if (!outcome.empty()) {
             EXPECT_EQ(service->await("POST /app/calls/record").body()["outcome"], outcome);
+        }
         core.reset();
         EXPECT_THAT(service->take_all(), IsEmpty());
         start();
