@@ -9,6 +9,7 @@
 #include "connection/connection.h"
 #include "connection/pairing.h"
 #include "core/app_state.h"
+#include "library/library.h"
 #include "platform/accessibility.h"
 #include "platform/opener.h"
 #include "platform/secret_store.h"
@@ -30,7 +31,7 @@ AppStateRecord app_state(Core& core)
             .playing = app.playing.copy(),
             .sync = app.sync.copy(),
             .update = app.update.copy(),
-            .epic = core.store->record<EpicState>("epic_import")};
+            .epic = core.library->epic.last()};
 }
 
 Settings settings_set(Core& core, Change<Settings> change)

@@ -23,6 +23,7 @@ constexpr std::string_view account_service = "https://account-public-service-pro
                            library_service = "https://library-service.live.use1a.on.epicgames.com",
                            catalogue_service = "https://catalog-public-service-prod06.ol.epicgames.com";
 
+constexpr std::string_view last_import = "epic_import"; // in the store
 constexpr int most_pages = 60, most_lookups = 300;
 constexpr std::size_t items_a_lookup = 40;
 constexpr Milliseconds between_requests{120};
@@ -314,13 +315,18 @@ Result<ImportSummary> EpicImport::import_games(std::string_view code)
     auto now = core_.clock->unix_seconds();
     auto counts = TRY(core_.library->write_for(account, [&]() -> Result<EpicImportCounts> {
         auto imported = TRY(core_.store->import_epic_owned(owned.games, now));
-        (void)core_.store->keep("epic_import", EpicState{unix_to_rfc3339_utc(now), imported.games});
+        (void)core_.store->keep(last_import, EpicState{unix_to_rfc3339_utc(now), imported.games});
         return imported;
     }));
     core_.emit(events::library_changed);
     core_.emit(events::app_changed);
     core_.library->games_added.emit();
     return ImportSummary{counts.games, counts.with_hours, played.has_value(), owned.unnamed};
+}
+
+EpicState EpicImport::last() const
+{
+    return core_.store->record<EpicState>(last_import);
 }
 
 void EpicImport::report(std::string_view stage, std::optional<ImportSummary> summary,

@@ -23,6 +23,7 @@ public:
 
     // With the code that the sign-in ended with.
     void import(std::string_view code);
+    EpicState last() const; // when that was, and what it brought
 
 private:
     Result<ImportSummary> import_games(std::string_view code);
