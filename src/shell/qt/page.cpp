@@ -1,10 +1,12 @@
 #include "shell/qt/page.h"
 
+#include <vector>
+
 #include <QSslCertificate>
-#include <QSslError>
 #include <QWebEngineCertificateError>
 #include <QWebEngineNewWindowRequest>
 
+#include "crypto/certificates.h"
 #include "shell/qt/qt_text.h"
 #include "shell/qt/schemes.h"
 
@@ -13,12 +15,16 @@ namespace pexlo {
 namespace {
 
 // The service may stand behind an authority of its own. Its certificate must then be right in every other
-// way.
-bool is_trusted(const QWebEngineCertificateError& error, const std::string& host)
+// way. Qt would first read all of the system's authorities, for a tenth of a second in which no window moves.
+bool is_trusted(const QWebEngineCertificateError& error, const WindowContext& context)
 {
-    return !host.empty() && error.url().host() == qt_text(host) &&
-           error.type() == QWebEngineCertificateError::CertificateAuthorityInvalid &&
-           QSslCertificate::verify(error.certificateChain(), error.url().host()).isEmpty();
+    if (context.trusted_host.empty() || error.url().host() != qt_text(context.trusted_host) ||
+        error.type() != QWebEngineCertificateError::CertificateAuthorityInvalid)
+        return false;
+    std::vector<std::string> chain;
+    for (const auto& certificate : error.certificateChain())
+        chain.push_back(certificate.toDer().toStdString());
+    return crypto::vouches_for(context.trusted_authority, chain, context.trusted_host);
 }
 
 }
@@ -51,7 +57,7 @@ Page::Page(const WindowContext& context, std::function<bool(std::string_view)> m
             open_outside(request.requestedUrl());
     });
     connect(this, &QWebEnginePage::certificateError, this, [this](QWebEngineCertificateError error) {
-        if (is_trusted(error, context_.trusted_host))
+        if (is_trusted(error, context_))
             error.acceptCertificate();
         else
             error.rejectCertificate();

@@ -6,7 +6,6 @@
 #include <QDialog>
 #include <QMenu>
 #include <QScreen>
-#include <QSslConfiguration>
 #include <QSystemTrayIcon>
 #include <QThreadPool>
 #include <QTimer>
@@ -39,14 +38,6 @@ private:
     std::shared_ptr<QtWindow> window_;
     int id_;
 };
-
-// Certificates are then checked against this authority alone.
-void trust(const std::string& authority)
-{
-    auto checks = QSslConfiguration::defaultConfiguration();
-    checks.setCaCertificates(QSslCertificate::fromData(QByteArray::fromStdString(authority)));
-    QSslConfiguration::setDefaultConfiguration(checks);
-}
 
 void return_memory_after(std::chrono::seconds time)
 {
@@ -100,15 +91,13 @@ QtShell::QtShell(Application& application) : application_(application)
     interceptor->setParent(profile_.get());
     profile_->setUrlRequestInterceptor(interceptor);
 
-    if (!application.trusted_host.empty())
-        trust(application.trusted_authority);
-
-    context_ = {profile_.get(),
-                application.page_facts,
-                while_running(application.on_call),
-                [this](WindowEvent& event) { window_event(event); },
-                while_running(application.open_outside),
-                application.trusted_host};
+    context_ = {.profile = profile_.get(),
+                .page_facts = application.page_facts,
+                .on_call = while_running(application.on_call),
+                .on_event = [this](WindowEvent& event) { window_event(event); },
+                .open_outside = while_running(application.open_outside),
+                .trusted_host = application.trusted_host,
+                .trusted_authority = application.trusted_authority};
 }
 
 // The application is taken apart beside this thread once it ends: nothing may reach into it then.

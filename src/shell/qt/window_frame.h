@@ -23,7 +23,7 @@ struct WindowContext {
     std::function<void(PageCall)> on_call;
     std::function<void(WindowEvent&)> on_event;
     std::function<void(std::string_view url)> open_outside;
-    std::string trusted_host;
+    std::string trusted_host, trusted_authority;
 };
 
 // The native window: touched on the window thread only.
