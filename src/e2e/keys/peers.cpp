@@ -188,8 +188,8 @@ Result<PeerKeys> require_friend_keys(Core& core, std::string_view username)
 {
     auto peer = TRY(
         fresh_keys_of(Stay(core), username,
-                      "This friend has not set up encryption yet - they need the latest Pexlo for Windows "
-                      "or Pexlo on their phone. Nothing can be sent to them until they do."));
+                      "This friend has not set up encryption yet - they need the latest Pexlo on their PC "
+                      "or their phone. Nothing can be sent to them until they do."));
     if (peer.changed)
         return said(peer.username +
                     "'s encryption keys have changed. Check their safety number with them, then "

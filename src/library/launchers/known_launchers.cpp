@@ -30,10 +30,10 @@ constexpr KnownLauncher known_launchers[] = {
     {"Riot Games", riot_present, GameSource::Riot,
      "VALORANT, League of Legends, Legends of Runeterra and 2XKO. Played time is counted from now."},
     {"Battle.net", battlenet_present, GameSource::BattleNet,
-     "Blizzard and Activision games that registered themselves with Windows. Played time is counted from "
-     "now."},
+     "Blizzard and Activision games that registered themselves with the system. Played time is counted "
+     "from now."},
     {"Xbox", xbox_present, GameSource::Xbox,
-     "Games installed to a drive; the ones Windows keeps locked away cannot be read."},
+     "Games installed to a drive; the ones the system keeps locked away cannot be read."},
 };
 
 }
