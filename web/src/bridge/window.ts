@@ -12,9 +12,12 @@ export function dragWindow() {
     invoke("plugin:window|start_dragging").catch(() => {});
 }
 
+/** Whether a press on a title line is for something that stands there, and not for the window. */
+export const onControl = (target: EventTarget | null) => (target as Element).closest("button, input, label") !== null;
+
 /** For a press on a title line: anywhere but on a control it moves the window. */
 export function dragWindowFrom({ button, target }: PointerEvent) {
-    if (button === 0 && !(target as Element).closest("button, input, label")) dragWindow();
+    if (button === 0 && !onControl(target)) dragWindow();
 }
 
 export function setZoom(value: number) {

@@ -28,7 +28,6 @@ export { default as TextField } from "./TextField.vue";
 export { default as Toast } from "./Toast.vue";
 export { default as VirtualGrid } from "./VirtualGrid.vue";
 export { default as WindowBar } from "./WindowBar.vue";
-export { default as WindowButtons } from "./WindowButtons.vue";
 export { iconNamed } from "./icons";
 export { closeMenu, openMenu, type MenuEntry, type MenuItem } from "./menu";
 export { vTip } from "./tip";
