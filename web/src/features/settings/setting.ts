@@ -101,10 +101,10 @@ export function settingsOf<V extends object>(
             return { label, ...more, control: { kind: "slider", min, max, step, format }, value: kept(key) };
         },
 
-        key: (key: Keys<string>, label: string, more: More & { inWindow?: boolean } = {}): KeptSetting => ({
+        key: (key: Keys<string>, label: string, more: More = {}): KeptSetting => ({
             label,
             ...more,
-            control: { kind: "key", inWindow: more.inWindow ?? false },
+            control: { kind: "key", inWindow: false },
             value: kept(key),
         }),
 

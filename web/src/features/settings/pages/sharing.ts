@@ -1,14 +1,12 @@
-// What others see of the user, and what the program does by itself.
+// What others see of the user and of this PC.
 
 import { prefs } from "@/prefs";
 import { PREFS } from "@/prefs/record";
 import { SCREEN_CHOICES } from "@/features/share/names";
-import { program } from "@/store";
-import { programToggle, settingsOf, type Setting, type SettingsSection } from "../setting";
+import { programToggle, settingsOf, type SettingsSection } from "../setting";
 
 const privacySettings = settingsOf(PREFS.privacy, () => prefs.privacy);
 const screenSettings = settingsOf(PREFS.screen, () => prefs.screen);
-const developerSettings = settingsOf(PREFS.developer, () => prefs.developer);
 
 export const privacy: SettingsSection[] = [
     {
@@ -36,48 +34,6 @@ export const privacy: SettingsSection[] = [
     },
 ];
 
-export const start: SettingsSection = {
-    settings: [
-        programToggle("launchAtStartup", "Start with the PC", {
-            about: "Quietly, in the tray, so that your games are counted from the first minute.",
-        }),
-        programToggle("closeToTray", "Keep running when the window closes", {
-            about: "Pexlo stays in the tray. Quit it from there. Where there is no tray, start Pexlo again to open its window, and switch this off to quit by closing it.",
-        }),
-    ],
-};
-
-export const version: Setting = {
-    get label() {
-        return `Pexlo ${program.app?.version ?? ""}`;
-    },
-};
-export const whatsNew: Setting = { label: "What’s new", about: "What each version of Pexlo brought." };
-
-export const kept: SettingsSection = {
-    title: "Data on this PC",
-    settings: [
-        {
-            label: "Conversations",
-            slot: "forget",
-            about: "The end of your last chats is kept here, so that they open at once.",
-        },
-    ],
-};
-
-export const shopFolder: Setting = { label: "Games from the store" };
-export const play: SettingsSection = {
-    title: "Noticing games",
-    settings: [
-        programToggle("detectOtherGames", "Find games that no launcher installed", {
-            about: "A program you have used for a few minutes is added when the files beside it are the ones games carry.",
-        }),
-        programToggle("ratePrompts", "Ask me to rate a game", {
-            about: "A small card after a longer session, at most once for each game.",
-        }),
-    ],
-};
-
 export const screen: SettingsSection[] = [
     {
         settings: [
@@ -104,16 +60,6 @@ export const screen: SettingsSection[] = [
             }),
             screenSettings.toggle("stats", SCREEN_CHOICES.stats, {
                 about: "Frames, size and rate in a corner of the shared picture.",
-            }),
-        ],
-    },
-];
-
-export const developer: SettingsSection[] = [
-    {
-        settings: [
-            developerSettings.toggle("on", "Developer mode", {
-                about: "Servers and add-ons show what people who build for Pexlo need, such as ids to copy.",
             }),
         ],
     },
