@@ -5,7 +5,10 @@ const open = useBrowser();
 
 it("takes no choice any more once it keeps them", async () => {
     const page = await open("?demo=new");
-    for (let step = 0; step < 2; step++) await page.getByRole("button", { name: "Continue" }).click();
+    const goOn = page.getByRole("button", { name: "Continue" });
+    await goOn.click();
+    await page.getByRole("heading", { name: "Add what you will use" }).waitFor(); // the step before fades out, and its button with it
+    await goOn.click();
     const presence = page.getByRole("switch", { name: "Show my friends what I am playing" });
     expect(await presence.isEnabled()).toBe(true);
     // In one go, for the library may follow at once.
