@@ -15,7 +15,7 @@ if (!isMain) document.querySelector("#app")!.replaceChildren();
 
 await connect();
 keepContextMenuToFields();
-if (isMain || view?.prefs) startPrefs(isMain);
+if (isMain || view?.prefs) startPrefs(isMain, view?.room);
 if (isMain || view?.rest) startRest();
 if (isMain || view?.typing) startTypingSounds();
 

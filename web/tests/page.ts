@@ -32,13 +32,13 @@ export function useBrowser() {
 }
 
 /** Texts that a small window with larger letters squeezes to a few letters a line, or cuts to as many. */
-export async function squeezed(page: Page) {
-    await page.setViewportSize({ width: 900, height: 600 });
-    await page.evaluate(() => {
+export async function squeezed(page: Page, { width = 900, height = 600, textSize = 120 } = {}) {
+    await page.setViewportSize({ width, height });
+    await page.evaluate((textSize) => {
         const prefs = JSON.parse(localStorage.getItem("pexlo.prefs") ?? "{}");
-        localStorage.setItem("pexlo.prefs", JSON.stringify({ ...prefs, accessibility: { textSize: 120 } }));
+        localStorage.setItem("pexlo.prefs", JSON.stringify({ ...prefs, accessibility: { textSize } }));
         dispatchEvent(new StorageEvent("storage", { key: "pexlo.prefs" }));
-    });
+    }, textSize);
     await page.waitForFunction(() => Number.parseFloat(document.documentElement.style.fontSize) > 110);
     return page.evaluate(async () => {
         await new Promise(requestAnimationFrame);
@@ -47,6 +47,7 @@ export async function squeezed(page: Page) {
         while (texts.nextNode()) {
             const text = texts.currentNode.textContent!.trim();
             const around = texts.currentNode.parentElement!;
+            if (around.offsetWidth === 1) continue; // it is read aloud only
             const range = document.createRange();
             range.selectNodeContents(texts.currentNode);
             const lines = new Set([...range.getClientRects()].map(({ top }) => Math.round(top))).size;

@@ -13,15 +13,17 @@ export { type PrefGroup, type Prefs } from "./record";
 /** The preferences as they are now. Changing a field stores and applies it at once, in every window. */
 export const prefs: Prefs = storedRecord("pexlo.prefs", sanitisePrefs);
 
-// The main window carries its own buttons: large text in a small window must not push them out of it.
-const LEAST_ROOM = 28; // letters' heights from side to side
-let hasFrame = false;
+let leastRoom = 0;
 
 let appliedZoom = 100;
 const lessMotion = globalThis.matchMedia?.("(prefers-reduced-motion: reduce)");
 
-export function startPrefs(isMainPage: boolean) {
-    hasFrame = isMainPage;
+/**
+ * Windows carry their own buttons: large text in a small one must not push them out of it, nor leave three letters of a
+ * name. So it stays small enough for "room" letters' heights from side to side.
+ */
+export function startPrefs(isMainPage: boolean, room = isMainPage ? 28 : 17) {
+    leastRoom = room;
     followLanguage(() => prefs.language);
     applyPrefs();
     watch(prefs, applyPrefs);
@@ -74,7 +76,7 @@ export function applyPrefs() {
 function fitText() {
     const root = document.documentElement;
     const wanted = prefs.accessibility.textSize * 1.04;
-    const most = hasFrame ? Math.max(80, innerWidth / LEAST_ROOM / 0.16) : Infinity;
+    const most = Math.max(80, innerWidth / leastRoom / 0.16);
     root.style.fontSize = `${Math.round(Math.min(wanted, most) * 10) / 10}%`;
     const letter = Number.parseFloat(getComputedStyle(root).fontSize);
     const width = innerWidth / letter;

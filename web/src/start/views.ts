@@ -18,6 +18,8 @@ export interface View {
 export interface WindowView {
     name: string;
     load: Load;
+    /** How much must fit from side to side however large the text is, where that is more than a name; see startPrefs. */
+    room?: number;
     /** Page services that it needs beside its view. */
     prefs?: boolean;
     rest?: boolean;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { barriers, useBrowser } from "../../../tests/page";
+import { barriers, squeezed, useBrowser } from "../../../tests/page";
 
 const open = useBrowser();
 type Page = Awaited<ReturnType<typeof open>>;
@@ -31,6 +31,12 @@ it("stays at the end, and leaves in peace who reads further up, also while older
     await expect.poll(() => fromEnd(page), { timeout: 20_000 }).toBeLessThan(2);
     await page.keyboard.type("seen");
     expect(await page.getByRole("textbox").inputValue()).toBe("seen");
+});
+
+it("has room for a name in the smallest window, with the largest text", async () => {
+    const page = await chat("u=mika");
+    await page.getByText("the fox lied").waitFor();
+    expect(await squeezed(page, { width: 320, height: 400, textSize: 160 })).toEqual([]);
 });
 
 it("opens a picture from edge to edge, and tells above the composer what was saved", async () => {
