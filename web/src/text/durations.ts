@@ -8,7 +8,7 @@ export function playtime(minutes: number | null | undefined) {
     const whole = Math.round(minutes);
     if (whole < 60) return `${whole} min`;
     const [hours, rest] = [Math.floor(whole / 60), whole % 60];
-    return hours >= 100 || rest === 0 ? `${hours} h` : `${hours} h ${rest} min`;
+    return hours >= 100 || rest === 0 ? `${hours.toLocaleString()} h` : `${hours} h ${rest} min`;
 }
 
 /** "", "42 min", "1.5 h", "11 h". */
@@ -16,14 +16,14 @@ export function shortDuration(minutes: number | null | undefined) {
     if (!minutes || minutes < 1) return "";
     if (Math.round(minutes) < 60) return `${Math.round(minutes)} min`;
     const hours = minutes / 60;
-    return `${hours < 10 ? Number(hours.toFixed(1)) : Math.round(hours)} h`;
+    return `${hours < 10 ? Number(hours.toFixed(1)) : Math.round(hours).toLocaleString()} h`;
 }
 
 /** "", "42m", "11h". */
 export function tinyDuration(minutes: number | null | undefined) {
     if (!minutes || minutes < 1) return "";
     const whole = Math.round(minutes);
-    return whole < 60 ? `${whole}m` : `${Math.floor(whole / 60)}h`;
+    return whole < 60 ? `${whole}m` : `${Math.floor(whole / 60).toLocaleString()}h`;
 }
 
 /** "Never", "just now", "5 min ago", "3 h ago", "yesterday", "6 days ago", "4 Mar". */
