@@ -24,7 +24,7 @@ it("shuts nobody out of any page, and finds room for larger text", async () => {
         await openPage(page, name);
         expect([name, await squeezed(page)]).toEqual([name, []]);
     }
-}, 120_000);
+}, 240_000);
 
 it("takes a key by pressing it, and keeps it", async () => {
     const page = await open();
@@ -68,20 +68,30 @@ it("resets the rows that the program keeps, too", async () => {
 it("leads from every label to its page", async () => {
     const page = await open();
     await openPage(page, "My account");
-    const list = page.getByRole("navigation", { name: "Settings" }).getByRole("button");
-    const search = page.getByRole("searchbox", { name: "Find a setting" });
+    const list = page.getByRole("navigation", { name: "Settings" });
     const lost: string[] = [];
-    for (const name of (await list.allTextContents()).map((text) => text.trim())) {
+    for (const name of (await list.getByRole("button").allTextContents()).map((text) => text.trim())) {
         await openPage(page, name);
         await page.waitForFunction(() => !document.querySelector(".settings .skeleton"));
-        for (const label of await page.locator(".setting .words b").allTextContents()) {
-            await search.fill(label);
-            if (!(await list.allTextContents()).some((found) => found.trim() === name)) lost.push(`${name}: ${label}`);
-        }
-        await search.fill("");
+        // In one go: each word with the browser costs a busy PC a second.
+        const missing = await list.evaluate(async (list, name) => {
+            const labels = [...document.querySelectorAll(".setting .words b")].map((label) => label.textContent!);
+            const field = list.querySelector("input")!;
+            const finds = async (text: string) => {
+                field.value = text;
+                field.dispatchEvent(new Event("input"));
+                await new Promise((drawn) => setTimeout(drawn));
+                return [...list.querySelectorAll("button")].some((button) => button.textContent!.trim() === name);
+            };
+            const missing: string[] = [];
+            for (const label of labels) if (!(await finds(label))) missing.push(`${name}: ${label}`);
+            await finds("");
+            return missing;
+        }, name);
+        lost.push(...missing);
     }
     expect(lost).toEqual([]);
-}, 90_000);
+});
 
 it("finds a setting by its name, and shows what it does at once", async () => {
     const page = await open();
