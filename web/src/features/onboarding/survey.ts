@@ -30,7 +30,8 @@ const NOTES: Partial<Record<GameSource, string>> = {
     GOG: "GOG Galaxy lists what is installed. What you own and have not installed stays in GOG’s cloud.",
     UBISOFT: "Ubisoft Connect lists what is installed, and nothing about the rest of your library.",
     EA: "The EA app publishes no list, so this is a best effort: a game may be missed. It says nothing about what you own.",
-    BATTLENET: "Blizzard and Activision games that registered themselves with the system. Battle.net does not share what you own.",
+    BATTLENET:
+        "Blizzard and Activision games that registered themselves with the system. Battle.net does not share what you own.",
     XBOX: "Games installed to a drive; the ones the system keeps locked away cannot be read, and the Xbox app does not share what you own.",
 };
 
