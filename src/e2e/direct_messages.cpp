@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "e2e/attachments.h"
 #include "e2e/keys/own_keys.h"
+#include "e2e/keys/peers.h"
 
 namespace pexlo {
 
@@ -20,9 +21,19 @@ std::vector<std::string> collect_sealed_direct_senders(const std::vector<ChatMes
     return senders;
 }
 
+// To whom the user wrote is signed too: the service cannot put it into another chat.
+bool belongs_elsewhere(Core& core, const ChatMessage& message)
+{
+    auto partner = message.mine ? load_peer_user_id(*core.store, message.with) : std::nullopt;
+    auto parties = partner ? direct_text_parties(message.body) : std::nullopt;
+    return parties && parties->recipient != *partner;
+}
+
 Opened<MessagePayload> open_sealed(const Stay& stay, const Identity& identity, Signers& signers,
                                    const ChatMessage& message)
 {
+    if (belongs_elsewhere(stay.core, message))
+        return std::unexpected(OpenFailure::Unopenable);
     auto open = [&] {
         return open_direct_text(identity.get(), message.mine, signers.of(message.with), message.body);
     };

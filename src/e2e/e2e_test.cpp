@@ -92,6 +92,10 @@ TEST_F(SealingTest, NobodySpeaksInAnotherPersonsChat)
     EXPECT_EQ(open_messages(*core, "yuki", {koras})[0].locked, "unreadable");
     auto chats = open_chats(*core, {{.with = {"kora"}, .last = koras}, {.with = {"yuki"}, .last = koras}});
     EXPECT_EQ(std::tuple(chats[0].last.body, chats[1].last.locked), std::tuple("from Kora", "unreadable"));
+    ChatMessage own{.mine = true, .body = direct_text(*me, *kora, {.t = "to Kora"})};
+    EXPECT_EQ(
+        std::tuple(open_one_message(*core, "kora", own).body, open_one_message(*core, "yuki", own).locked),
+        std::tuple("to Kora", "unreadable"));
 }
 
 TEST_F(SealingTest, GamesAreFetchedSideBySideAndKeptForSomeMinutes)

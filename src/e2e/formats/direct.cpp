@@ -108,6 +108,13 @@ std::string encode_direct_text(std::string_view envelope)
     return joined(text_mark, base64url_encode(envelope));
 }
 
+std::optional<DirectParties> direct_text_parties(std::string_view text)
+{
+    if (!is_direct_text(text))
+        return std::nullopt;
+    return direct_message_parties(base64url_decode(text.substr(text_mark.size())).value_or(""));
+}
+
 Opened<MessagePayload> open_direct_text(const OwnIdentity* identity, bool mine, const PeerKeys* peer,
                                         std::string_view text)
 {

@@ -35,6 +35,7 @@ std::optional<DirectParties> direct_message_parties(std::string_view envelope);
 // A chat message's body: "e2e1." and the envelope.
 bool is_direct_text(std::string_view body);
 std::string encode_direct_text(std::string_view envelope);
+std::optional<DirectParties> direct_text_parties(std::string_view text);
 // `identity` and `peer` may be null.
 Opened<MessagePayload> open_direct_text(const OwnIdentity* identity, bool mine, const PeerKeys* peer,
                                         std::string_view text);

@@ -28,12 +28,6 @@ std::optional<PeerPin> load_peer_pin(Store& store, const UserId& user_id)
     return store.record<std::optional<PeerPin>>(pin_row(user_id));
 }
 
-std::optional<UserId> load_peer_user_id(Store& store, std::string_view username)
-{
-    auto user_id = hex_decode(store.kv_get(name_row(username)).value_or(""));
-    return user_id && user_id->size() == user_id_size ? user_id : std::nullopt;
-}
-
 // What the user has accepted by comparing the safety number, whatever the service says.
 std::optional<PeerKeys> verified_keys(Store& store, const std::string& username)
 {
@@ -137,6 +131,12 @@ Result<PeerKeys> fresh_keys_of(const Stay& stay, std::string_view username, std:
     return std::move(result.found.begin()->second);
 }
 
+}
+
+std::optional<UserId> load_peer_user_id(Store& store, std::string_view username)
+{
+    auto user_id = hex_decode(store.kv_get(name_row(username)).value_or(""));
+    return user_id && user_id->size() == user_id_size ? user_id : std::nullopt;
 }
 
 KeysByName fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usernames, KeyLookup lookup)

@@ -12,6 +12,9 @@ using KeysByName = std::map<std::string, PeerKeys>; // by user name in lower cas
 // counts.
 KeysByName fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usernames, KeyLookup lookup);
 
+// Whose name it is, as far as this PC has seen keys under it.
+std::optional<UserId> load_peer_user_id(Store& store, std::string_view username);
+
 PeerSafety peer_e2e_status(Core& core, std::string_view username);
 
 enum class Trust {
