@@ -33,6 +33,7 @@ async function recordsAfterwards() {
 const sent = (kind) => service.peer.requests("POST A/app/calls/signal").filter(({ body }) => body.kind === kind);
 
 test("it rings, they hear each other, and mute, gate and push-to-talk silence a voice", async () => {
+    await mira.setVoice({ ...plainVoice, gate: "off" }); // hers comes into the call later
     await mira.call(kora);
     await Promise.all([kora.hears(RING), mira.hears(RINGBACK)]);
     // The call's window waits unseen, and does not listen to the room.

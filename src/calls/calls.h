@@ -29,9 +29,9 @@ public:
 
     // What the call's page does.
     CallDrain drain(const std::string& username);
-    void set_active(const std::string& username,
-                    const std::optional<std::string>& call_id); // none: it is over
-    void note_connected();                                      // the two hear each other
+    // Without a call's id the call is over.
+    void set_active(const std::string& username, const std::optional<std::string>& call_id);
+    void note_connected(); // the two hear each other
     // To the other side. What the service does not take is said again, as long as the call is on.
     Result<> say(const std::string& to, const std::string& call_id, const std::string& kind,
                  const std::optional<std::string>& payload);
@@ -45,8 +45,8 @@ private:
     struct Call {
         std::string username, id;
         bool incoming = false, answered = false;
-        std::shared_future<void>
-            invited; // of a call from here: valid once it was said, ready when it has gone out
+        // Of a call from here: valid once the invitation was said, ready when it has gone out.
+        std::shared_future<void> invited;
         std::optional<Milliseconds> connected_at;
         std::string ended_with; // the other side's last word, "hangup" or "busy"
 

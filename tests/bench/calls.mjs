@@ -104,7 +104,7 @@ async function processorRows(mira, kora, bare) {
 
 // In an engine that runs already, as Pexlo's does when a call comes.
 async function openBareWindow(bare) {
-    const first = await bare.window((await bare.windows()).find((label) => label.startsWith("data:")));
+    const first = await bare.window(await until(async () => (await bare.windows()).find((label) => label.startsWith("data:"))));
     const asked = now();
     await first.evaluate(() => (document.title = `open ${Math.random()}`));
     const window = await bare.window("http://localhost/");

@@ -73,9 +73,9 @@ function ask(command, args) {
     });
 }
 function invoke(command, args) {
-    const early = asked.get(command);
+    const answer = asked.get(command);
     asked.delete(command);
-    return early?.catch(() => ask(command)) ?? ask(command, args);
+    return answer?.catch(() => ask(command)) ?? ask(command, args);
 }
 function listen(event, handler) {
     const handlers = listeners.get(event) ?? new Set();

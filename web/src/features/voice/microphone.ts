@@ -44,20 +44,21 @@ export async function openMic(): Promise<Microphone> {
     const mono = { channelCount: 1, channelCountMode: "explicit" } as const;
     const filter = new BiquadFilterNode(context, { type: "highpass", Q: 0.7, ...mono });
     const volume = new GainNode(context, { gain: 0 });
+    const voice = new GainNode(context, mono);
     const sent = new MediaStreamAudioDestinationNode(context, mono);
+    voice.connect(sent);
+    const voiceLevel = levelOf(voice);
     const meter = reactive({ level: 0, open: false, threshold: 0.01 });
-    const gating = addGate(volume, filter, meter);
+    const gate = makeGate(volume, filter, voice, voiceLevel, meter);
 
     let captured: Capture;
     try {
-        captured = await capturing;
+        [captured] = await Promise.all([capturing, gate.tune()]);
     } catch (failure) {
-        (await gating).remove();
+        void gate.remove();
         void context.close();
         throw failure;
     }
-    const gate = await gating;
-    gate.output.connect(sent);
     sent.stream.getTracks()[0]!.contentHint = "speech";
     void context.resume();
 
@@ -66,11 +67,11 @@ export async function openMic(): Promise<Microphone> {
     scope.run(() => {
         followDevice(captured, wanted, filter, gone);
         followSuppression(filter, volume, suppression);
-        followMonitoring(gate.output);
+        followMonitoring(voice);
         watchEffect(() => {
             filter.frequency.value = voiceSettings.lowCut ? 85 : 8;
             volume.gain.value = voiceSettings.pushToTalk && !pushing.value ? 0 : voiceSettings.inputVolume / 100;
-            gate.port?.postMessage({ mode: voiceSettings.gate, manualDb: voiceSettings.gateDb });
+            void gate.tune();
         });
     });
 
@@ -83,11 +84,12 @@ export async function openMic(): Promise<Microphone> {
         get gone() {
             return gone.value;
         },
-        measure: (mediaStream) => levelOf(new MediaStreamAudioSourceNode(context, { mediaStream })),
+        measure: (mediaStream) =>
+            mediaStream === sent.stream ? voiceLevel : levelOf(new MediaStreamAudioSourceNode(context, { mediaStream })),
         close() {
             if (!scope.active) return;
             scope.stop();
-            gate.remove();
+            void gate.remove();
             stop(sent.stream);
             void context.close();
             openMicrophones.splice(openMicrophones.indexOf(microphone), 1);
@@ -229,18 +231,34 @@ function followMonitoring(voice: AudioNode) {
     );
 }
 
-// Where the gate does not load, the voice goes out ungated and is only measured.
-async function addGate(input: AudioNode, raw: AudioNode, meter: Microphone["meter"]) {
-    try {
+// Where the gate does not load, the voice goes out ungated and is only measured. So it does until the gate has something
+// to do: with a worklet, the whole sound moves to a further thread and stays there.
+function makeGate(input: AudioNode, raw: AudioNode, output: AudioNode, level: () => number, meter: Microphone["meter"]) {
+    const measuring = setInterval(() => (meter.open = (meter.level = level()) > meter.threshold), 50);
+    input.connect(output);
+    let loading: Promise<AudioWorkletNode | undefined> | undefined;
+
+    async function load() {
         await input.context.audioWorklet.addModule(gateWorklet);
         const gate = new AudioWorkletNode(input.context, "pexlo-voice-gate", { numberOfInputs: 2, outputChannelCount: [1] });
-        input.connect(gate, 0, 0);
-        raw.connect(gate, 0, 1);
         gate.port.onmessage = ({ data: { level, open, threshold } }) => Object.assign(meter, { level, open, threshold });
-        return { output: gate, port: gate.port, remove: () => gate.port.close() };
-    } catch {
-        const level = levelOf(input);
-        const reading = setInterval(() => (meter.open = (meter.level = level()) > meter.threshold), 50);
-        return { output: input, remove: () => clearInterval(reading) };
+        clearInterval(measuring);
+        input.disconnect(output);
+        input.connect(gate, 0, 0).connect(output);
+        raw.connect(gate, 0, 1);
+        return gate;
     }
+
+    return {
+        async tune() {
+            const { gate: mode, gateDb: manualDb, inputVolume } = voiceSettings;
+            // An open gate still softens what was made too loud.
+            if (mode !== "off" || inputVolume > 100) loading ??= load().catch(() => undefined);
+            (await loading)?.port.postMessage({ mode, manualDb });
+        },
+        async remove() {
+            clearInterval(measuring);
+            (await loading)?.port.close();
+        },
+    };
 }
