@@ -39,6 +39,21 @@ it("has room for a name in the smallest window, with the largest text", async ()
     expect(await squeezed(page, { width: 320, height: 400, textSize: 160 })).toEqual([]);
 });
 
+it("leaves as much room between what different people wrote as was chosen", async () => {
+    const page = await chat("u=mika");
+    const last = page.getByRole("log").getByRole("listitem").last();
+    const rooms = [];
+    for (const groupSpacing of ["tight", "normal", "wide"]) {
+        await page.evaluate((groupSpacing) => {
+            localStorage.setItem("pexlo.prefs", JSON.stringify({ accessibility: { groupSpacing } }));
+            dispatchEvent(new StorageEvent("storage", { key: "pexlo.prefs" }));
+        }, groupSpacing);
+        await page.locator(`:root[data-group-spacing=${groupSpacing}]`).waitFor();
+        rooms.push(await last.evaluate((row) => Number.parseFloat(getComputedStyle(row).marginTop)));
+    }
+    expect(rooms).toEqual([...new Set(rooms)].sort((a, b) => a - b));
+});
+
 it("opens a picture from edge to edge, and tells above the composer what was saved", async () => {
     const page = await chat("u=mika");
     await page.getByRole("button", { name: "Show fox.png" }).click();
