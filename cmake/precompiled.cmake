@@ -17,6 +17,10 @@ function(add_precompiled name library)
   add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
   target_link_libraries(${name} PRIVATE ${library})
   target_precompile_headers(${name} PRIVATE ${ARGN})
+  if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+    # An update of the system gives headers other dates, and mostly leaves them as they were.
+    target_compile_options(${name} PRIVATE "SHELL:-Xclang -fno-pch-timestamp")
+  endif()
   # The result holds this checkout's paths and is not for sharing. The compiler cache goes by the ".sum" in its place,
   # so that all checkouts still share what they compile with it.
   set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "")
