@@ -5,6 +5,7 @@
 #include <csignal>
 #include <deque>
 #include <future>
+#include <system_error>
 #include <thread>
 
 #include <fcntl.h>
@@ -229,16 +230,18 @@ public:
 
 private:
     // The system ends a child when the thread that started it ends, not the process. So one thread starts
-    // them all, and stays.
+    // them all, and stays. -1 when there is no child.
     pid_t on_parent_thread(const Birth& birth)
     {
         std::packaged_task<pid_t()> task([&] { return give_birth(birth); });
         auto id = task.get_future();
-        {
+        try {
             std::scoped_lock lock(mutex_);
-            births_.push_back(std::move(task));
             if (!parent_.joinable())
                 parent_ = std::thread([this] { be_parent(); });
+            births_.push_back(std::move(task));
+        } catch (const std::system_error&) { // no thread was to be had
+            return -1;
         }
         asked_.notify_one();
         return id.get();

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "base/no_further_threads.h"
 #include "platform/linux/services.h"
 
 namespace pexlo {
@@ -43,6 +44,17 @@ TEST(Children, SpeaksThroughAllThreeStreams)
     EXPECT_FALSE(children->find("no-such-program"));
     EXPECT_FALSE(children->start({folder / "missing"}));
     EXPECT_FALSE(children->start({*children->find("sh"), {}, folder / "missing"}));
+}
+
+TEST(Children, AreNotThereWhereTheSystemHasNoThreadLeft)
+{
+    auto children = linux_children();
+    ChildCommand command{.program = *children->find("true")};
+    {
+        NoFurtherThreads shortage;
+        EXPECT_FALSE(children->start(command));
+    }
+    EXPECT_TRUE(children->start(command));
 }
 
 TEST(Children, OutliveTheThreadThatStartedThemButNotTheirHandle)
