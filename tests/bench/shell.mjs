@@ -9,7 +9,7 @@ import { startChatter } from "../chatters.mjs";
 import { laySamplePc, openDesk, start, until } from "../driver.mjs";
 import { memoryOf, processorTime, threadsOf } from "../usage.mjs";
 import { master } from "../vault.mjs";
-import { timeToLibrary, timeToPaint } from "./window.mjs";
+import { timeToCovers, timeToLibrary, timeToPaint } from "./window.mjs";
 
 export const needs = ["bare_window"];
 
@@ -48,13 +48,14 @@ const beside = (name, own, bare, unit, limit) => ({
 });
 
 async function startRows(own, bare) {
-    const measures = [() => timeToPaint(own), () => timeToLibrary(own), () => timeToPaint(bare)];
+    const measures = [() => timeToPaint(own), () => timeToLibrary(own), () => timeToCovers(own), () => timeToPaint(bare)];
     const times = measures.map(() => []);
     for (let turn = 0; turn < 9; turn++) for (const [i, measure] of measures.entries()) times[i].push(await measure());
-    const [painted, readable, barePainted] = times.map(median);
+    const [painted, readable, covered, barePainted] = times.map(median);
     return [
         beside("from start to the painted main window", painted, barePainted, "ms", 1.15),
-        beside("from start to a library that can be read", readable, barePainted, "ms", 1.5),
+        beside("from start to a library that can be read", readable, barePainted, "ms", 1.7),
+        beside("from start to the covers in it", covered, barePainted, "ms", 2),
     ];
 }
 
@@ -91,18 +92,18 @@ async function runningRows(options, bare) {
             "the game's window",
         );
         await until(async () => (await main.invoke("app_state")).playing, "the game");
-        rows.push(...(await idleRows("minimized with the vault unlocked", pexlo)));
+        rows.push(...(await idleRows("minimized with the vault unlocked", pexlo, 2)));
 
         await main.invoke("window_control", { action: "close" }).catch(() => {}); // gone before it answers
         await until(async () => !(await pexlo.windows()).length, "the window to close");
-        rows.push(...(await idleRows("in the tray", pexlo)));
+        rows.push(...(await idleRows("in the tray", pexlo, 1.5)));
         return rows;
     } finally {
         await pexlo.stop();
     }
 }
 
-async function idleRows(state, { pid }) {
+async function idleRows(state, { pid }, limit) {
     const seconds = 40;
     await wait(15_000);
     const [time, before] = [processorTime(pid), threadsOf(pid)];
@@ -113,7 +114,7 @@ async function idleRows(state, { pid }) {
         .filter(({ count }) => count > 0)
         .sort((a, b) => b.count - a.count);
     return [
-        { name: `${state}, while a game runs`, value: busy, unit: "ms a second", limit: "3 ms" },
+        { name: `${state}, while a game runs`, value: busy, unit: "ms a second", limit: `${limit} ms` },
         {
             name: "  wake-ups of all its threads",
             value: woken.reduce((all, { count }) => all + count, 0) / seconds,

@@ -60,6 +60,17 @@ export const timeToLibrary = (options) =>
         return performance.timeOrigin + games.renderTime;
     });
 
+/** The same until the covers of all games in view are there. */
+export const timeToCovers = (options) =>
+    timeTo(options, () => {
+        const covers = [...document.querySelectorAll(".tile img")].filter(
+            (cover) => cover.getBoundingClientRect().top < innerHeight,
+        );
+        if (!covers.length || !covers.every(({ complete }) => complete)) return null;
+        const came = covers.map(({ src }) => performance.getEntriesByName(src)[0].responseEnd);
+        return performance.timeOrigin + Math.max(...came);
+    });
+
 // `moment` is asked in the page at each frame, until it gives the time.
 async function timeTo(options, moment) {
     const started = await start(options);
