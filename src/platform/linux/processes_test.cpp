@@ -101,6 +101,7 @@ TEST_F(ProcessesTest, DoesNotListWhatEndedThoughItsParentNeverAsked)
     processes->end(process);
     siginfo_t ended;
     waitid(P_PID, process, &ended, WEXITED | WNOWAIT); // it stays uncollected
+    (void)listed_name(process); // one that has run for a while is looked at every other time
     EXPECT_EQ(listed_name(process), std::nullopt);
     EXPECT_EQ(processes->image_path(process), std::nullopt);
 }
