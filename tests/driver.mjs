@@ -90,10 +90,7 @@ export async function start({ desk, pc, data, service, ca, args = [], env = {}, 
 
     let browser;
     try {
-        browser = await Promise.race([
-            connect(port),
-            ended.then((code) => Promise.reject(new Error(`Pexlo ended at its start with ${code}:\n${log.join("")}`))),
-        ]);
+        browser = await connect(port, ended).catch((failure) => Promise.reject(new Error(`${failure.message}\n${log.join("")}`)));
     } catch (failure) {
         child.kill("SIGKILL");
         await cleanUp();
@@ -243,8 +240,11 @@ function driveWindow(page) {
 }
 
 // The engine opens its debugging port a little after it starts.
-async function connect(port) {
+async function connect(port, ended) {
+    let end;
+    void ended.then((code) => (end = code));
     return until(async () => {
+        if (end !== undefined) throw new Error(`Pexlo ended at its start with ${end}:`);
         const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => null);
         if (!answer?.ok) return null;
         const { webSocketDebuggerUrl } = await answer.json();
