@@ -106,30 +106,32 @@ void TrackerLoop::pass()
         running = tracker->open_sessions();
     }
     anything_runs_ = !running.empty();
+    // First on the disk: whoever hears of it may end Pexlo the next moment.
     for (const auto& event : events)
-        std::visit([&](const auto& what) { handle(what); }, event);
-    library_.games_seen.emit(processes);
+        if (const auto* ended = std::get_if<GameEnded>(&event); ended && ended->session)
+            record(*ended->session);
     save_checkpoint_when_due(running, !events.empty());
+    for (const auto& event : events)
+        std::visit([&](const auto& what) { tell(what); }, event);
+    library_.games_seen.emit(processes);
     rescan_when_due();
 }
 
-void TrackerLoop::handle(const GameStarted& started)
+void TrackerLoop::tell(const GameStarted& started)
 {
     library_.show_started(started);
     core_.emit(events::app_changed);
 }
 
-void TrackerLoop::handle(const GameEnded& ended)
+void TrackerLoop::tell(const GameEnded& ended)
 {
     library_.show_ended(ended.game->key());
-    if (ended.session) {
-        record(*ended.session);
+    if (ended.session)
         tell_of_sessions();
-    }
     core_.emit(events::app_changed);
 }
 
-void TrackerLoop::handle(const OutsideGame& found)
+void TrackerLoop::tell(const OutsideGame& found)
 {
     // Beside this loop: a slow disk would look like a pause of the PC and end every session.
     core_.run([&library = library_, found, account = account_] { library.add_found_game(found, account); });

@@ -24,9 +24,9 @@ private:
     void recover_sessions();
 
     void pass();
-    void handle(const GameStarted& started);
-    void handle(const GameEnded& ended);
-    void handle(const OutsideGame& found);
+    void tell(const GameStarted& started);
+    void tell(const GameEnded& ended);
+    void tell(const OutsideGame& found);
     void record(const PlaySession& session);
     void record_again();
     void tell_of_sessions();
