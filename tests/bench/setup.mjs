@@ -93,7 +93,10 @@ function installing(program) {
 }
 
 // A good signature would end the program. With one byte more the file is read to its end just the same, and refused.
-async function checking(file) {
+async function checking(program) {
+    const file = `${program}.newer`; // what runs already is not offered
+    copyFileSync(program, file);
+    appendFileSync(file, "x");
     const service = await startService();
     const pexlo = await start({ service });
     try {
