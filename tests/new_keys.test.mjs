@@ -76,6 +76,7 @@ test("behind new keys the channels stay open, also those that were not looked at
     await first.main.click("dialog footer .danger");
     await first.main.see("This PC has new keys");
     await first.restart();
+    await first.keysAre("ready");
 
     for (const again of [false, true]) {
         for (const [channel, bodies] of written) {
@@ -87,6 +88,8 @@ test("behind new keys the channels stay open, also those that were not looked at
             );
             if (!again) bodies.push(await write(channel));
         }
-        if (!again) await first.restart();
+        if (again) return;
+        await first.restart();
+        await first.keysAre("ready");
     }
 });
