@@ -103,7 +103,8 @@ test("a person makes a vault, adds a login, sees its code and copies its passwor
     assert.ok(Date.now() - copiedAt >= 20_000);
     assert.ok(isInMemory(pexlo.pid, password), "the search sees an open vault");
     await main.invoke("vault_lock");
-    assert.equal(isInMemory(pexlo.pid, password), false);
+    // The clipboard is empty a moment before its buffers are.
+    await until(() => !isInMemory(pexlo.pid, password), "a memory without the password");
     assert.match(readFileSync(`/proc/${pexlo.pid}/limits`, "utf8"), /^Max core file size +1 /m);
     await unlock();
 
