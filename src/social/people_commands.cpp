@@ -25,9 +25,8 @@ Result<json> person_page(Core& core, std::string username)
                                       .web = true,
                                       .query = std::move(query)});
     };
-    auto begin = [&](const char* list, NamedTexts query = {}) {
-        return std::async(std::launch::async, fetch, list, query);
-    };
+    // Beside this thread, or after it where the system has no other to give.
+    auto begin = [&](const char* list, NamedTexts query = {}) { return std::async(fetch, list, query); };
     auto overview = begin("overview"), common = begin("games/common"),
          activity = begin("activity", {{"limit", "8"}});
     auto profile = TRY(fetch("profile"));
