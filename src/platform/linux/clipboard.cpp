@@ -8,6 +8,8 @@
 #include <mutex>
 #include <thread>
 
+#include <sys/ioctl.h>
+
 #include "base/guarded.h"
 #include "base/text.h"
 #include "base/thread_name.h"
@@ -21,6 +23,7 @@ namespace {
 using Formats = std::vector<std::pair<std::string_view, std::string_view>>; // name and content
 
 constexpr auto patience = std::chrono::seconds(2);
+constexpr std::uint16_t buffer = 16'384; // bytes that a connection keeps at most, each way
 
 class Selection {
 public:
@@ -95,16 +98,14 @@ public:
     // its buffer of requests and that of answers with nothing.
     void forget()
     {
-        constexpr std::size_t buffer = 16'384, request = 4; // bytes
+        constexpr std::size_t request = 4; // bytes
         for (std::size_t sent = 0; sent < buffer; sent += request)
             xcb_no_operation(connection());
-        xcb_flush(connection());
-        auto place = server_.atom("PEXLO_NOTHING");
-        const Bytes nothing(4 * buffer, '\0');
-        xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, window_, place, XCB_ATOM_STRING, 8,
-                            nothing.size(), nothing.data());
-        server_.ask(xcb_get_property, xcb_get_property_reply, true, window_, place, XCB_GET_PROPERTY_TYPE_ANY,
-                    0, buffer);
+        const Bytes nothing(buffer, '\0');
+        await(forgotten_, [&] {
+            xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, window_, nothing_, XCB_ATOM_STRING, 8,
+                                buffer, nothing.data());
+        });
     }
 
 private:
@@ -115,6 +116,7 @@ private:
         clipboard_ = server_.atom("CLIPBOARD");
         targets_ = server_.atom("TARGETS");
         timestamp_ = server_.atom("TIMESTAMP");
+        nothing_ = server_.atom("PEXLO_NOTHING");
         window_ = xcb_generate_id(connection());
         std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
         xcb_create_window(connection(), 0, window_, server_.screen().root, 0, 0, 1, 1, 0,
@@ -154,12 +156,30 @@ private:
                 if (auto& change = reinterpret_cast<xcb_property_notify_event_t&>(*event);
                     change.atom == XCB_ATOM_WM_NAME)
                     told_time_ = change.time;
+                else if (change.atom == nothing_ && change.state == XCB_PROPERTY_NEW_VALUE) {
+                    read_nothing();
+                    forgotten_ = change.time;
+                }
                 break;
             case XCB_DESTROY_NOTIFY:
                 return;
             }
             heard_.notify_all();
         }
+    }
+
+    // An answer's head may come before the rest, which then passes the buffer by. So all of it has to be
+    // there before anybody reads: whoever waits for this does not.
+    void read_nothing()
+    {
+        auto asked =
+            xcb_get_property(connection(), true, window_, nothing_, XCB_GET_PROPERTY_TYPE_ANY, 0, buffer / 4);
+        xcb_flush(connection());
+        auto end = std::chrono::steady_clock::now() + patience;
+        for (int there = 0; there < int{buffer} && std::chrono::steady_clock::now() < end;
+             ioctl(xcb_get_file_descriptor(connection()), FIONREAD, &there))
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        Owned<xcb_get_property_reply_t>(xcb_get_property_reply(connection(), asked, nullptr));
     }
 
     void hand_out(const xcb_selection_request_event_t& request)
@@ -195,14 +215,14 @@ private:
 
     XServer server_;
     xcb_window_t window_ = XCB_NONE;
-    xcb_atom_t clipboard_ = XCB_NONE, targets_ = XCB_NONE, timestamp_ = XCB_NONE;
+    xcb_atom_t clipboard_ = XCB_NONE, targets_ = XCB_NONE, timestamp_ = XCB_NONE, nothing_ = XCB_NONE;
     std::thread thread_;
 
     std::mutex mutex_; // for all below
     std::condition_variable heard_;
     std::map<xcb_atom_t, Secret> offered_;
     xcb_timestamp_t owned_since_ = 0;
-    std::optional<std::uint32_t> told_time_, pasted_;
+    std::optional<std::uint32_t> told_time_, pasted_, forgotten_;
 };
 
 class LinuxClipboard final : public Clipboard {
