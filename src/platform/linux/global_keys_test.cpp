@@ -2,6 +2,8 @@
 
 #include <semaphore>
 
+#include <xcb/xtest.h>
+
 #include "base/guarded.h"
 #include "platform/linux/keymap.h"
 #include "platform/linux/services.h"
@@ -26,11 +28,22 @@ protected:
         return keys->watch(combo(text), [this](bool held) { *told_.lock() += held ? "down " : "up "; });
     }
 
-    // What was told since the last time. A last key shows that all before it have come through.
+    // What was told since the last time.
     std::string after(const std::string& commands)
     {
+        EXPECT_EQ(std::system(("xdotool " + commands).c_str()), 0);
+        return after_press_of({});
+    }
+    // By their places, and all at once. A last key shows that all before it have come through.
+    std::string after_press_of(std::initializer_list<xcb_keycode_t> places)
+    {
         auto last = keys->watch(combo("F12"), [this](bool held) { held ? void() : ended_.release(); });
-        EXPECT_EQ(std::system(("xdotool " + commands + " key 96").c_str()), 0);
+        for (auto type : {XCB_KEY_PRESS, XCB_KEY_RELEASE})
+            for (auto place : places)
+                xcb_test_fake_input(x, type, place, XCB_CURRENT_TIME, root, 0, 0, 0);
+        for (auto type : {XCB_KEY_PRESS, XCB_KEY_RELEASE})
+            xcb_test_fake_input(x, type, 96, XCB_CURRENT_TIME, root, 0, 0, 0);
+        finish();
         ended_.acquire();
         return told_.exchange("");
     }
@@ -92,17 +105,19 @@ TEST_F(GlobalKeysTest, OfTwoLayoutsTheOneInUseCounts)
 {
     ASSERT_EQ(std::system("setxkbmap us,de"), 0);
     auto key = take("Ctrl+Z");
-    constexpr auto place_of_y = "key ctrl+29", place_of_z = "key ctrl+52";
-    while (after(place_of_z) != "Ctrl+Z ") // it hears of a change a moment later
+    // Not by xdotool, which changes the layout around each key.
+    auto after_control_and = [&](xcb_keycode_t place) { return after_press_of({37, place}); };
+    constexpr xcb_keycode_t place_of_y = 29, place_of_z = 52;
+    while (after_control_and(place_of_z) != "Ctrl+Z ") // it hears of a change a moment later
         ;
 
     XServer person;
     ASSERT_TRUE(begin_xkb(person));
     xcb_xkb_latch_lock_state(person.connection(), XCB_XKB_ID_USE_CORE_KBD, 0, 0, true, 1, 0, false, 0);
     ASSERT_EQ(keyboard_state(person)->group, 1);
-    while (after(place_of_y) != "Ctrl+Z ")
+    while (after_control_and(place_of_y) != "Ctrl+Z ")
         ;
-    EXPECT_EQ(after(place_of_z), "");
+    EXPECT_EQ(after_control_and(place_of_z), "");
 }
 
 TEST(GlobalKeys, WithoutAnXServerNoneCanBeSet)
