@@ -4,7 +4,7 @@
 
 #include "api/requests.h"
 #include "base/text.h"
-#include "e2e/side_by_side.h"
+#include "core/side_by_side.h"
 #include "store/store.h"
 
 namespace pexlo {

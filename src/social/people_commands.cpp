@@ -1,11 +1,12 @@
 // Commands about other people: their pages, following them, and what everybody did lately.
 #include <algorithm>
-#include <future>
+#include <array>
 
 #include "api/lists.h"
 #include "base/argument.h"
 #include "connection/connection.h"
 #include "connection/friends.h"
+#include "core/side_by_side.h"
 #include "records/taste.h"
 #include "social/commands.h"
 
@@ -19,21 +20,29 @@ constexpr int last_page = 50;
 Result<json> person_page(Core& core, std::string username)
 {
     TRY(validate_username(username));
-    auto fetch = [&](const std::string& list, NamedTexts query = {}) {
-        return core.api->fetch<json>({.unauthorized = Unauthorized::IsRejected,
-                                      .path = "/users/" + username + "/" + list,
-                                      .web = true,
-                                      .query = std::move(query)});
+    struct Part {
+        const char* name;
+        const char* path;
+        NamedTexts query = {};
+        Result<json> answer = json();
     };
-    // Beside this thread, or after it where the system has no other to give.
-    auto begin = [&](const char* list, NamedTexts query = {}) { return std::async(fetch, list, query); };
-    auto overview = begin("overview"), common = begin("games/common"),
-         activity = begin("activity", {{"limit", "8"}});
-    auto profile = TRY(fetch("profile"));
-    return json{{"profile", std::move(profile)},
-                {"overview", overview.get().value_or(json())},
-                {"common", common.get().value_or(json())},
-                {"activity", activity.get().value_or(json())}};
+    std::array parts = {Part{.name = "profile", .path = "profile"},
+                        Part{.name = "overview", .path = "overview"},
+                        Part{.name = "common", .path = "games/common"},
+                        Part{.name = "activity", .path = "activity", .query = {{"limit", "8"}}}};
+    side_by_side(core, parts.size(), [&](std::size_t i) {
+        auto& part = parts[i];
+        part.answer = core.api->fetch<json>({.unauthorized = Unauthorized::IsRejected,
+                                             .path = "/users/" + username + "/" + part.path,
+                                             .web = true,
+                                             .query = part.query});
+    });
+    if (!parts.front().answer)
+        return parts.front().answer;
+    json page;
+    for (auto& part : parts)
+        page[part.name] = std::move(part.answer).value_or(json());
+    return page;
 }
 
 Result<> person_follow(Core& core, std::string username, bool on)

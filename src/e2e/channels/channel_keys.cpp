@@ -5,9 +5,9 @@
 #include "api/lists.h"
 #include "base/argument.h"
 #include "base/text.h"
+#include "core/side_by_side.h"
 #include "e2e/formats/fields.h"
 #include "e2e/keys/peers.h"
-#include "e2e/side_by_side.h"
 #include "store/store.h"
 
 namespace pexlo {

@@ -1,4 +1,4 @@
-#include "e2e/side_by_side.h"
+#include "core/side_by_side.h"
 
 #include <algorithm>
 #include <atomic>
