@@ -39,6 +39,12 @@ protected:
         core->api->set_token({});
         service->take_all();
     }
+    // To its end: a bell still rings for the one before.
+    void load()
+    {
+        core->connection->account->load();
+        (void)core->connection->account->await_signed_in();
+    }
     void keep_account(const Secret& token)
     {
         ASSERT_TRUE(pc.secrets->write("device-token", token));
@@ -118,7 +124,7 @@ TEST_F(AccountTest, LastsOverARestart)
 {
     keep_account(kept("token"));
     ASSERT_TRUE(core->store->kv_set("last_ok_at", "1700000000"));
-    load_account(*core);
+    load();
     EXPECT_TRUE(signed_in());
     EXPECT_EQ(core->app->profile.copy()->displayName, "Sam");
     EXPECT_EQ(core->app->sync.copy().lastOkAt, "2023-11-14T22:13:20Z");
@@ -128,20 +134,20 @@ TEST_F(AccountTest, IsNotShownWithoutItsToken)
 {
     for (std::string token : {"", "  "}) {
         keep_account(kept(token));
-        load_account(*core);
+        load();
         EXPECT_FALSE(core->api->has_token());
         EXPECT_FALSE(core->app->profile.copy());
     }
     keep_account(kept("token"));
     pc.secrets->broken = true;
-    load_account(*core);
+    load();
     EXPECT_FALSE(core->api->has_token());
 }
 
 TEST_F(AccountTest, ATokenOfAnotherServiceIsNeitherSentNorLost)
 {
     keep_account(kept("token", "https://other.test"));
-    load_account(*core);
+    load();
     EXPECT_FALSE(core->api->has_token());
     EXPECT_EQ(core->store->kv_get("profile"), profile);
     end();
