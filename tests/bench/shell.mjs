@@ -55,7 +55,7 @@ async function startRows(own, bare) {
     return [
         beside("from start to the painted main window", painted, barePainted, "ms", 1.15),
         beside("from start to a library that can be read", readable, barePainted, "ms", 1.7),
-        beside("from start to the covers in it", covered, barePainted, "ms", 1.7),
+        beside("from start to the covers in it", covered, barePainted, "ms", 1.6),
     ];
 }
 
