@@ -99,10 +99,10 @@ public:
     void forget()
     {
         constexpr std::size_t request = 4; // bytes
-        for (std::size_t sent = 0; sent < buffer; sent += request)
-            xcb_no_operation(connection());
         const Bytes nothing(buffer, '\0');
-        await(forgotten_, [&] {
+        await(forgotten_, [&] { // nobody is answered meanwhile, which would empty the buffer half-way
+            for (std::size_t sent = 0; sent < buffer; sent += request)
+                xcb_no_operation(connection());
             xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, window_, nothing_, XCB_ATOM_STRING, 8,
                                 buffer, nothing.data());
         });
