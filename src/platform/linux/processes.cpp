@@ -256,7 +256,8 @@ public:
     bool shows(ProcessId host, ProcessId process) override
     {
         Running around, inside;
-        if (look_at(host, around) != Look::Running)
+        // A window manager that may take the processor first lets nobody see its program.
+        if (auto look = look_at(host, around); look != Look::Running && look != Look::Closed)
             return false;
         auto name = to_lower(last_part(around.program));
         // Wine's desktop in a window, which all programs of its prefix share.

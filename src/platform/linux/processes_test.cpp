@@ -8,7 +8,9 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <linux/capability.h>
 #include <spawn.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -19,6 +21,23 @@
 namespace pexlo {
 
 namespace {
+
+// Root sees into every process; meanwhile this thread does not.
+class WithoutPrivileges {
+public:
+    WithoutPrivileges()
+    {
+        syscall(SYS_capget, &header_, before_);
+        __user_cap_data_struct none[] = {before_[0], before_[1]};
+        none[0].effective = none[1].effective = 0;
+        syscall(SYS_capset, &header_, none);
+    }
+    ~WithoutPrivileges() { syscall(SYS_capset, &header_, before_); }
+
+private:
+    __user_cap_header_struct header_ = {.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+    __user_cap_data_struct before_[2];
+};
 
 class ProcessesTest : public testing::Test {
 protected:
@@ -213,12 +232,22 @@ TEST_F(ProcessesTest, KnowsWhoseWindowsHoldThoseOfOthers)
     EXPECT_FALSE(processes->shows(desktop, elsewhere));
     EXPECT_FALSE(processes->shows(run_in(pc, "C:\\windows\\explorer.exe"), inside));
 
-    auto around = spawn(scope, {"gamescope", "-c", "(kill -STOP $BASHPID); :"}, "gamescope");
-    while (!processes->shows(around, static_cast<ProcessId>(children.back())))
-        for (const auto& process : processes->list())
-            if (processes->parent(process.pid) == around)
-                children.push_back(static_cast<pid_t>(process.pid));
-    EXPECT_FALSE(processes->shows(around, inside));
+    for (bool is_open : {true, false}) {
+        std::optional<WithoutPrivileges> like_anybody;
+        if (!is_open) { // as a program is that may take the processor first, or one that cannot be read
+            std::filesystem::permissions(scope, std::filesystem::perms::owner_exec);
+            like_anybody.emplace();
+        }
+        auto around = spawn(scope, {"gamescope", "-c", "(kill -STOP $BASHPID); :"}, "gamescope");
+        ASSERT_EQ(processes->image_path(around).has_value(), is_open);
+        std::optional<ProcessId> game;
+        while (!game)
+            for (const auto& process : processes->list())
+                if (processes->parent(process.pid) == around)
+                    children.push_back(static_cast<pid_t>(*(game = process.pid)));
+        EXPECT_TRUE(processes->shows(around, *game));
+        EXPECT_FALSE(processes->shows(around, inside));
+    }
 }
 
 TEST_F(ProcessesTest, KnowsTheProgramsThatSystemsBringAlong)
