@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "core/app_state.h"
 #include "library/commands.h"
+#include "library/containers.h"
 #include "library/game_names.h"
 #include "library/launchers/known_launchers.h"
 #include "library/launchers/scan.h"
@@ -141,7 +142,9 @@ Result<bool> Library::add_to_list(const OutsideGame& found, bool ignored)
     if (game.external_id.empty())
         return false;
     game.name = found.name;
-    game.install_dir = found.folder;
+    // What lies directly in the home is known by its program, which engines put further down.
+    game.install_dir =
+        may_be_container(core_.system, found.folder) ? PcPath(parent_folder(found.exe_path)) : found.folder;
     game.exe_names = {to_lower(file_name(found.exe_path))};
     return TRY(add_outside_game(game)) && add(std::move(game));
 }

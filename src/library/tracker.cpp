@@ -43,10 +43,10 @@ SharedGame found_in(const std::unordered_map<std::string, SharedGame>& games, co
 ExeIndex::ExeIndex(std::vector<SharedGame> games, const Platform& system) : games_(std::move(games))
 {
     for (const auto& game : games_) {
-        if (!game->install_dir.empty() && is_one_program(*game, system))
+        if (!game->install_dir.empty() && game->source == GameSource::Manual)
             for (const auto& name : game->exe_names)
                 programs_.try_emplace(normalize_dir(join(game->install_dir, name)), game);
-        else if (!game->install_dir.empty())
+        if (!game->install_dir.empty() && !is_one_program(*game, system))
             folders_.try_emplace(normalize_dir(game->install_dir), game);
         for (const auto& name : game->exe_names)
             if (auto [known, is_new] = names_.try_emplace(to_lower(name), game);
@@ -270,14 +270,14 @@ Tracker::KnownProcess Tracker::classify(const ProcessEntry& process) const
         return {.name = process.name, .game = index_.by_name(process.name)};
     if (auto program = index_.by_program(*path))
         return {.name = process.name, .game = std::move(program), .hands_on = true};
-    if (auto game = index_.by_folder(*path))
+    auto starter = game_that_started(process, *path);
+    if (auto game = index_.by_folder(*path); game && game != starter)
         return {.name = process.name, .game = std::move(game)};
-    auto game = game_that_started(process, *path);
-    return {.name = process.name, .game = game, .hands_on = game != nullptr};
+    return {.name = process.name, .game = starter, .hands_on = starter != nullptr};
 }
 
-// Where one program among others is the game, what it starts is the game as well: it may be a script or a
-// launcher.
+// Where a program is the game, what it starts is the game as well, wherever that lies: it may be a script or
+// a launcher.
 SharedGame Tracker::game_that_started(const ProcessEntry& process, std::string_view path) const
 {
     // Wine's own programs outlast the game.

@@ -38,7 +38,7 @@ public:
     bool knows_programs() const { return !programs_.empty(); }
     SharedGame by_key(std::string_view key) const;
     SharedGame by_folder(std::string_view path) const;     // of games inside each other the inner one
-    SharedGame by_program(std::string_view path) const;    // of those that are one program among others
+    SharedGame by_program(std::string_view path) const;    // of those that no launcher lists
     SharedGame by_name(const std::string& exe_name) const; // only where no two games share the name
 
 private:

@@ -185,6 +185,20 @@ TEST_F(TrackerTest, ProgramsWithoutAPathAreKnownByTheirName)
     EXPECT_THAT(tracker.all_game_pids(), ElementsAre());
 }
 
+TEST_F(TrackerTest, WhatAGamesScriptRunsFromElsewhereIsTheGame)
+{
+    tracker.set_library({game("own", "C:\\Games\\Own", {"start.sh"}, GameSource::Manual)});
+    auto& processes = *system.processes;
+    processes.add(50, "C:\\Games\\Own\\start.sh");
+    processes.add(51, "C:\\Games\\Own\\tools\\run.sh", 50);
+    processes.add(52, "Z:\\usr\\bin\\java", 51);
+    processes.add(53, "Z:\\usr\\bin\\gedit", 52);
+    processes.add(54, "Z:\\usr\\bin\\java");
+    system.desktop->foreground = 52;
+    EXPECT_THAT(look_for(10), ElementsAre("started MANUAL:own"));
+    EXPECT_THAT(tracker.all_game_pids(), ElementsAre(50, 51, 52));
+}
+
 TEST_F(TrackerTest, WhatAPickedProgramStartsIsTheGameToo)
 {
     auto own = game("own", "C:\\Users\\me\\Downloads", {"start.sh"}, GameSource::Manual);

@@ -1,5 +1,7 @@
 #include "library/play/play.h"
 
+#include <thread>
+
 #include <gmock/gmock.h>
 
 #include "api/fake/fake_http.h"
@@ -145,6 +147,29 @@ TEST_F(PlayTest, AGamePickedAmongOtherThingsIsOnlyItsOwnProgram)
         EXPECT_EQ(text(stop_game(core, "MANUAL:own", true)), "");
         EXPECT_THAT(pc.fake.processes->ended, ElementsAre(next)) << folder;
     }
+}
+
+TEST_F(PlayTest, AGameFoundInTheHomeIsKnownByTheProgramThatWasPlayed)
+{
+    auto folder = join(*pc.system.drives->to_windows(pc.system.folders->home()), "Tidal");
+    auto program = join(folder, "lib\\py3-linux-x86_64\\Tidal");
+    pc.folder(join(folder, "renpy"));
+    pc.file(program, "");
+    pc.fake.processes->add(100, program);
+    pc.fake.desktop->foreground = 100;
+    begin_library(core);
+    for (int seconds = 0; seconds < 190; seconds += 2) {
+        clock->await_sleepers(1);
+        clock->advance(Seconds(2));
+    }
+    while (!core.library->game("MANUAL:tidal")) // it is added beside the tracker
+        std::this_thread::yield();
+    core.library->rescan();
+    EXPECT_EQ(core.library->running_processes("MANUAL:tidal"), std::vector<ProcessId>{100});
+
+    pc.fake.processes->end(100);
+    EXPECT_EQ(text(launch_game(core, "MANUAL:tidal")), "");
+    EXPECT_THAT(started, ElementsAre(program));
 }
 
 TEST_F(PlayTest, AGameAddedByHandFollowsItsDiskToANewLetter)

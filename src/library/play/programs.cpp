@@ -41,6 +41,7 @@ constexpr std::string_view never_games[] = {
     "slack",
     "teams",
     "steam",
+    "steam.sh",
     "steamwebhelper",
     "epicgameslauncher",
     "galaxyclient",
@@ -65,6 +66,61 @@ constexpr std::string_view never_games[] = {
     "chromium",
     "firefox-esr",
     "obs",
+};
+
+// A game opens its settings or a picture with these, and they may hold what nobody has saved yet. Versions
+// are left off.
+constexpr std::string_view document_programs[] = {
+    // editors
+    "audacity",
+    "blender",
+    "codium",
+    "emacs",
+    "emacs-gtk",
+    "featherpad",
+    "geany",
+    "gedit",
+    "gimp",
+    "gnome-text-editor",
+    "gvim",
+    "inkscape",
+    "kate",
+    "krita",
+    "kwrite",
+    "leafpad",
+    "mousepad",
+    "nano",
+    "nvim",
+    "pluma",
+    "sublime_text",
+    "vim",
+    "vim.basic",
+    "vim.gtk",
+    "vim.nox",
+    "vim.tiny",
+    "xed",
+    // file managers
+    "caja",
+    "dolphin",
+    "konqueror",
+    "krusader",
+    "nautilus",
+    "nemo",
+    "pcmanfm",
+    "pcmanfm-qt",
+    "thunar",
+    // office programs
+    "abiword",
+    "desktopeditors",
+    "evince",
+    "gnumeric",
+    "libreoffice",
+    "okular",
+    "oosplash",
+    "soffice",
+    "soffice.bin",
+    "thunderbird",
+    "wps",
 };
 
 // Programs that people have open and nobody would pick as a game.
@@ -110,7 +166,9 @@ bool is_helper(std::string_view name)
 
 bool is_never_game(std::string_view name)
 {
-    return is_one_of(never_games, name);
+    auto program = name.substr(0, name.find_last_not_of("0123456789.-") + 1);
+    return is_one_of(never_games, name) ||
+           std::ranges::find(document_programs, program) != std::end(document_programs);
 }
 
 std::string program_display_name(std::string_view path)

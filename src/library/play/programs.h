@@ -14,7 +14,8 @@ namespace pexlo {
 // Installers, crash reporters, anti-cheat services and the like, which run out of a game's folder and are not
 // it.
 bool is_helper(std::string_view name);
-// Browsers, launchers, chats and the like, which are no game wherever they lie and whoever started them.
+// Browsers, launchers, chats, editors and the like, which are no game wherever they lie and whoever started
+// them.
 bool is_never_game(std::string_view name);
 
 // "MyCoolGame-Win64.exe" is "My Cool Game Win64".
