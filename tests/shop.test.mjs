@@ -126,6 +126,73 @@ test("an update and a removal take what the build brought, and leave what the pl
     assert.equal(await installed(app), null);
 });
 
+test("an update, a repair and a removal lose nothing that the player changed", async () => {
+    const app = "loworbitbakery";
+    const large = (text) => text.repeat(300_000);
+    const bring = (version, files) =>
+        publish({ app, version, exe: "run", files: { run: "#!", "same.pak": large("same"), ...files } });
+    const play = (...changed) => changed.forEach((name) => writeFileSync(join(games, app, name), "mine", { flag: "r+" }));
+    const beginnings = (folder) =>
+        Object.fromEntries(
+            readdirSync(join(games, folder)).map((name) => [name, readFileSync(join(games, folder, name), "utf8").slice(0, 4)]),
+        );
+
+    bring("1", { "data.pak": large("old!"), settings: "old!" });
+    assert.equal(await install(app), null);
+    play("data.pak", "same.pak", "settings");
+    bring("2", { "data.pak": large("new!"), settings: "new!" });
+    assert.equal(await install(app), null);
+    assert.deepEqual(beginnings(app), { run: "#!", "data.pak": "new!", "same.pak": "mine", settings: "mine" });
+    assert.deepEqual(beginnings(`${app} (old files)`), { "data.pak": "mine" });
+
+    assert.equal(await install(app), null);
+    assert.deepEqual(beginnings(app), { run: "#!", "data.pak": "new!", "same.pak": "same", settings: "new!" });
+    assert.deepEqual(beginnings(`${app} (old files 2)`), { "same.pak": "mine", settings: "mine" });
+
+    // The player found another way to start the game than Pexlo's, which waits for the service meanwhile.
+    rmSync(join(games, app, "run"));
+    service.peer.script({ on: PIECE, status: 503, times: 2 });
+    const before = fetched();
+    const repaired = install(app);
+    await until(() => fetched() > before, "the download");
+    play("settings");
+    assert.equal(await repaired, null);
+
+    play("data.pak");
+    await main.invoke("shop_uninstall", { app });
+    assert.deepEqual(beginnings(app), { "data.pak": "mine", settings: "mine" });
+    for (const folder of readdirSync(games).filter((name) => name.startsWith(app)))
+        rmSync(join(games, folder), { recursive: true });
+});
+
+test("a game whose disk is gone leaves the list, and comes back with what the player changed", async () => {
+    const app = "loworbitbakery";
+    const settings = join(games, app, "settings");
+    publish({ app, exe: "run", files: { run: "#!", settings: "theirs" } });
+    assert.equal(await install(app), null);
+    writeFileSync(settings, "mine");
+    renameSync(games, `${games}.away`);
+    await assert.rejects(main.invoke("shop_play", { app }), /The disk for this game is not there/);
+
+    await main.click(named("More: Low Orbit Bakery"));
+    await main.click("[role=menu] ::-p-text(Remove)");
+    await main.click("dialog footer .danger");
+    await main.see("Take Low Orbit Bakery off the list?");
+    await main.seeAfter(() => main.click("dialog footer .danger"), "Low Orbit Bakery is off the list");
+    assert.equal(await installed(app), null);
+    renameSync(`${games}.away`, games);
+    assert.equal(await install(app), null);
+    assert.equal(readFileSync(settings, "utf8"), "mine");
+
+    renameSync(games, `${games}.away`); // and never comes back
+    assert.equal(await main.invoke("shop_uninstall", { app, withoutDisk: true }), 0);
+    assert.equal(await install(app), null);
+    assert.equal(readFileSync(settings, "utf8"), "theirs");
+    await main.invoke("shop_uninstall", { app });
+    rmSync(`${games}.away/${app}`, { recursive: true });
+    renameSync(`${games}.away`, games);
+});
+
 test("an id that could leave its folder is refused", async () => {
     for (const command of ["shop_claim", "shop_install", "shop_play", "shop_uninstall"])
         for (const app of ["a/../../x", "..", "", "a".repeat(65)])
@@ -155,6 +222,7 @@ test("the zstd tool opens the service's pieces, Pexlo opens its frames, and a re
     assert.equal(await install(TRAM), null);
     assertInstalled(build);
     assert.equal(fetched() - before, 2);
+    rmSync(join(games, `${TRAM} (old files)`), { recursive: true }); // the damaged one
 });
 
 function unseal(key, id, piece) {

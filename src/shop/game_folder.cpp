@@ -17,6 +17,8 @@ namespace {
 namespace fs = std::filesystem;
 using Kind = FolderEntry::Kind;
 
+constexpr std::uint64_t most_settings = 1 << 20; // bytes of a file
+
 bool is_folder(const Path& path)
 {
     auto entry = entry_at(path);
@@ -74,18 +76,6 @@ void remove_empty_folders(const Path& folder)
     fs::remove(folder, not_empty);
 }
 
-}
-
-std::uint64_t number_of(const Path& folder)
-{
-    struct stat facts;
-    return stat(folder.c_str(), &facts) == 0 ? facts.st_ino : 0;
-}
-
-bool is_disk_away(const Path& game, std::uint64_t holder)
-{
-    auto number = number_of(game.parent_path());
-    return number == 0 || (number != holder && folder_entries(game.parent_path()).empty());
 }
 
 std::optional<std::uint64_t> size_of_own_file(const Path& folder, std::string_view path)
@@ -147,9 +137,10 @@ FormerFiles sort_former_files(const Path& folder, const BuildManifest& before, c
             continue;
         if (is_as_built(folder, file))
             former.as_built.insert(file.path);
-        // A program of the former version would not run among the files of the new one.
+        // The new version knows its own programs and data only. Settings and saves are small.
         else if (now != contents.end() &&
-                 (now->second == file.sha256 || !begins_as_program(folder / file.path)))
+                 (now->second == file.sha256 || (size_of_own_file(folder, file.path) <= most_settings &&
+                                                 !begins_as_program(folder / file.path))))
             former.changed.insert(file.path);
     }
     return former;

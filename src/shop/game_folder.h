@@ -25,12 +25,6 @@ private:
     }
 };
 
-// The number that a folder has on its disk; 0 when it is not there.
-std::uint64_t number_of(const Path& folder);
-// Where nothing is left of a game: whether its disk is missing too. Then the folder that held it is gone, or
-// an empty one stands in its place, with another number. Else somebody deleted the game.
-bool is_disk_away(const Path& game, std::uint64_t holder);
-
 // The size of a plain file of the folder; none where a link is on the way to it.
 std::optional<std::uint64_t> size_of_own_file(const Path& folder, std::string_view path);
 

@@ -78,16 +78,9 @@ Result<Path> native_path(const Core& core, const PcPath& path)
     return *native;
 }
 
-// People move a game to another disk and leave a link: it is updated and removed where it lies.
 Result<GameFolder> folder_of(const Core& core, const InstalledBuild& build)
 {
-    auto native = TRY(native_path(core, build.path));
-    std::error_code missing;
-    if (auto real = fs::canonical(native, missing); !missing)
-        return GameFolder{real};
-    if (entry_at(native) || is_disk_away(native, build.holder))
-        return disk_is_away();
-    return GameFolder{native};
+    return GameFolder{TRY(folder_of(core.system, build))};
 }
 
 struct Destination {
@@ -146,15 +139,17 @@ Result<> stage_and_swap(Core& core, ShopLedger& ledger, const BuildManifest& man
     TRY(staging.download_missing(*core.api, progress_of(core, app, "downloading", staging.download_size())));
     TRY(staging.assemble_verified_files(progress_of(core, app, "installing", staging.build_size())));
 
-    // A repair brings back every file.
     bool is_repair = before == manifest && ledger.state().installed.contains(app);
     FormerFiles former;
-    if (is_repair)
+    if (is_repair) { // it brings back every file, and what the player changed makes room
         for (const auto& file : manifest.files)
-            former.as_built.insert(file.path);
-    else if (before)
-        former = sort_former_files(folder.path, *before, manifest);
-    former.as_built.insert(staging.unchanged_files().begin(), staging.unchanged_files().end());
+            if (is_as_built(folder.path, file))
+                former.as_built.insert(file.path);
+    } else {
+        if (before)
+            former = sort_former_files(folder.path, *before, manifest);
+        former.as_built.insert(staging.unchanged_files().begin(), staging.unchanged_files().end());
+    }
     note.previous_files.assign(former.as_built.begin(), former.as_built.end());
     note.changed_files.assign(former.changed.begin(), former.changed.end());
     note.build.holder = number_of(folder.path.parent_path());
@@ -208,6 +203,15 @@ Result<std::uint64_t> uninstall_game(Core& core, ShopLedger& ledger, const std::
     if (!entry_at(folder.path)) // else the next installation has to know what the player changed
         fs::remove(ledger.manifest_file(app), failed);
     return freed;
+}
+
+Result<std::uint64_t> take_off_list(ShopLedger& ledger, const std::string& app)
+{
+    std::scoped_lock alone(ledger.swapping);
+    TRY(ledger.change([&](ShopState& changed) { changed.installed.erase(app); }));
+    std::error_code failed;
+    fs::remove(swap_note_file(ledger, app), failed); // it would bring the game back with its disk
+    return 0;
 }
 
 void tidy_games_folders(const Core& core, ShopLedger& ledger)

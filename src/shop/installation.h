@@ -14,6 +14,8 @@ Result<> install_game(Core& core, ShopLedger& ledger, const std::string& app, st
 
 // Gives the bytes freed.
 Result<std::uint64_t> uninstall_game(Core& core, ShopLedger& ledger, const std::string& app);
+// For a game whose disk does not come back. Its files stay where they are, which frees nothing.
+Result<std::uint64_t> take_off_list(ShopLedger& ledger, const std::string& app);
 
 // Deletes what installations left that were given up. Not while one is running.
 void tidy_games_folders(const Core& core, ShopLedger& ledger);

@@ -120,7 +120,8 @@ void shop_stop(Core& core)
     stop.request_stop();
 }
 
-Result<std::uint64_t> shop_uninstall(Core& core, std::string app)
+// `without_disk`: a game whose disk is away leaves the list alone.
+Result<std::uint64_t> shop_uninstall(Core& core, std::string app, std::optional<bool> without_disk)
 {
     TRY(check_app(app));
     {
@@ -129,6 +130,8 @@ Result<std::uint64_t> shop_uninstall(Core& core, std::string app)
         work->removing.insert(app);
     }
     auto freed = uninstall_game(core, core.shop->ledger, app);
+    if (without_disk.value_or(false) && !freed && freed.error() == disk_is_away().error())
+        freed = take_off_list(core.shop->ledger, app);
     core.shop->work.lock()->removing.erase(app);
     if (freed)
         core.library->rescan();

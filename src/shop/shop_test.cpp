@@ -1,10 +1,14 @@
 // What is hard to bring about in the running program; tests/shop.test.mjs has the rest.
 #include <gmock/gmock.h>
 
+#include "api/fake/fake_http.h"
 #include "base/digest.h"
 #include "base/folder.h"
 #include "base/text.h"
+#include "library/library.h"
+#include "shell/fake/fake_shell.h"
 #include "shop/release.h"
+#include "shop/staging.h"
 #include "shop/swap.h"
 
 namespace pexlo {
@@ -81,6 +85,21 @@ struct Update {
     SwapNote note;
 };
 
+// Every wait is over at once.
+class HastyClock final : public Clock {
+public:
+    std::int64_t unix_millis() const override { return 0; }
+    Milliseconds uptime() const override { return passed_.load(); }
+
+private:
+    void sleep(std::unique_lock<std::mutex>&, Milliseconds deadline, const Bell&) override
+    {
+        passed_ = deadline;
+    }
+
+    std::atomic<Milliseconds> passed_{Milliseconds(0)};
+};
+
 const Files updated = {{"fern/art/logo", "my own"}, {"fern/data/map", "2"},     {"fern/data/mine", "mod"},
                        {"fern/run", "2"},           {"fern/saves/one", "save"}, {"fern/sets", "loud"}};
 
@@ -109,6 +128,36 @@ TEST(Manifest, LaunchAndSizesAreChecked)
         auto manifest = manifest_of({"run"});
         fault(manifest);
         EXPECT_FALSE(check_manifest(manifest)) << to_json(manifest);
+    }
+}
+
+TEST(Download, WaitsHalfAnHourForTheService)
+{
+    for (auto away : {Minutes(29), Minutes(600)}) {
+        TemporaryFolder place;
+        FakeShell shell;
+        Core core{shell, Platform(), std::make_shared<HastyClock>(), "1", place.path()};
+        auto http = make_fake_api(core);
+        auto build = build_of({{"run", "12345"}});
+        const auto& piece = build.files[0].chunks[0].id;
+        http->answer("POST /store/apps/fern/pieces",
+                     to_json(std::map<std::string, std::string>{{piece, "https://service.test/piece"}}));
+        http->answer("GET /piece", [&](const HttpRequest&) -> std::optional<HttpAnswer> {
+            if (core.clock->uptime() < away)
+                return std::nullopt;
+            return HttpAnswer{.status = 200, .body = "sealed"};
+        });
+
+        GameFolder folder{place / "fern"};
+        PieceKey key{Secret::copy_of(base64_encode(std::string(32, 'k')))};
+        Staging staging(folder, build, PieceOpener::with(key).value(), *core.clock, {});
+        ASSERT_TRUE(staging.check(std::nullopt, [](auto) {}));
+        auto downloaded = staging.download_missing(*core.api, [](auto) {});
+        if (away < Minutes(30))
+            EXPECT_EQ(read_file(folder.pieces() / piece), "sealed");
+        else
+            EXPECT_EQ(downloaded, Result<>(offline()));
+        EXPECT_LT(core.clock->uptime(), Minutes(32));
     }
 }
 

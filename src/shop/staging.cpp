@@ -18,7 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t workers = 4, addresses_at_once = 500;
-constexpr Seconds longest_pause{32};
+constexpr Seconds longest_pause{32}, patience = Minutes(30);
 
 std::unexpected<Error> damaged_piece()
 {
@@ -86,6 +86,7 @@ Result<> Staging::check(const std::optional<BuildManifest>& installed, const Adv
                 advance(bytes - std::exchange(counted, bytes));
         };
         if (is_unchanged(file, count_up_to)) {
+            mark_as_built(folder_.path, file); // at once: who plays during the download may save into it
             unchanged_.insert(file.path);
             continue;
         }
@@ -106,9 +107,9 @@ auto Staging::persist(const Attempt& attempt) const -> decltype(attempt())
 {
     Bell stopped;
     std::stop_callback on_stop(stop_, [&] { clock_.ring(stopped); });
-    for (Seconds pause(1);; pause *= 2) {
+    for (Seconds pause(1), waited(0);; waited += pause, pause = std::min(pause * 2, longest_pause)) {
         auto outcome = attempt();
-        if (outcome || !is_interruption(outcome.error()) || pause > longest_pause ||
+        if (outcome || !is_interruption(outcome.error()) || waited >= patience ||
             clock_.wait(pause, stopped) != Clock::Woke::Time)
             return outcome;
     }
@@ -256,7 +257,7 @@ Result<> Staging::assemble(const BuildFile& file, const Advance& advance) const
         fs::create_hard_link(folder_.path / file.path, target, unsupported);
         if (!unsupported) {
             advance(file.size);
-            settle(file);
+            allow_to_run(file);
             return {};
         }
     }
@@ -283,18 +284,18 @@ Result<> Staging::assemble(const BuildFile& file, const Advance& advance) const
     if (hex_lower(hash.digest()) != file.sha256)
         return said("A file of the game is not what its studio signed, so Pexlo did not install it.");
     TRY(writer.finish());
-    settle(file);
+    allow_to_run(file);
+    mark_as_built(folder_.staged(), file);
     return {};
 }
 
 // A game's first program may be a script that starts others.
-void Staging::settle(const BuildFile& file) const
+void Staging::allow_to_run(const BuildFile& file) const
 {
     std::error_code unsupported; // on such disks everything may be started
     auto path = folder_.staged() / file.path;
     if (file.path == build_.launch.exe || begins_as_program(path))
         fs::permissions(path, fs::perms(0755), unsupported);
-    mark_as_built(folder_.staged(), file);
 }
 
 }

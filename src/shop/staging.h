@@ -1,5 +1,5 @@
 // Brings a build together beside the game's folder, from what is on this PC and what has to be downloaded.
-// The game's folder itself is only read. Its three steps are taken once each, in their order.
+// No file of the game's folder is changed. Its three steps are taken once each, in their order.
 #pragma once
 
 #include <stop_token>
@@ -44,7 +44,7 @@ private:
     Result<> download_piece(ApiClient& api, const BuildChunk& chunk, const std::string& address,
                             const Advance& advance) const;
     Result<> assemble(const BuildFile& file, const Advance& advance) const;
-    void settle(const BuildFile& file) const;
+    void allow_to_run(const BuildFile& file) const;
 
     const GameFolder folder_;
     const BuildManifest& build_;

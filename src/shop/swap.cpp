@@ -4,6 +4,7 @@
 #include "base/folder.h"
 #include "base/kept_record.h"
 #include "base/log.h"
+#include "library/library.h"
 
 namespace pexlo {
 
@@ -95,11 +96,6 @@ Result<> swap_in_build_folder(ShopLedger& ledger, const std::string& app, const 
     if (entry_at(folder.previous()) || !save_record(swap_note_file(ledger, app), note))
         return ledger_not_saved();
     return take_place(ledger, app, note);
-}
-
-std::unexpected<Error> disk_is_away()
-{
-    return said("The disk for this game is not there.");
 }
 
 Result<> finish_interrupted_swap(ShopLedger& ledger, const std::string& app)

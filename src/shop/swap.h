@@ -21,8 +21,6 @@ Path swap_note_file(const ShopLedger& ledger, const std::string& app);
 // After a failure the old build stands, or the note does.
 Result<> swap_in_build_folder(ShopLedger& ledger, const std::string& app, const SwapNote& note);
 
-std::unexpected<Error> disk_is_away();
-
 // Succeeds at once where there is no note.
 Result<> finish_interrupted_swap(ShopLedger& ledger, const std::string& app);
 void finish_interrupted_swaps(ShopLedger& ledger);

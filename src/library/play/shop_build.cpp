@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include <sys/stat.h>
+
 #include "base/files.h"
+#include "base/folder.h"
 #include "base/text.h"
 #include "library/launchers/scan.h"
 #include "platform/drives.h"
@@ -47,6 +50,36 @@ ShopState read_shop_state(const Path& data_folder)
     return from_json<ShopState>(read_file(shop_state_file(data_folder)).value_or("")).value_or(ShopState());
 }
 
+std::uint64_t number_of(const Path& folder)
+{
+    struct stat facts;
+    return stat(folder.c_str(), &facts) == 0 ? facts.st_ino : 0;
+}
+
+bool is_disk_away(const Path& game, std::uint64_t holder)
+{
+    auto number = number_of(game.parent_path());
+    return number == 0 || (number != holder && folder_entries(game.parent_path()).empty());
+}
+
+std::unexpected<Error> disk_is_away()
+{
+    return said("The disk for this game is not there.");
+}
+
+Result<Path> folder_of(const Platform& system, const InstalledBuild& build)
+{
+    auto native = system.drives->to_native(build.path);
+    if (!native)
+        return disk_is_away();
+    std::error_code missing;
+    if (auto real = std::filesystem::canonical(*native, missing); !missing)
+        return real;
+    if (entry_at(*native) || is_disk_away(*native, build.holder))
+        return disk_is_away();
+    return *native;
+}
+
 std::vector<ScannedGame> shop_installed_games(const Platform& system, const Path& data_folder)
 {
     std::vector<ScannedGame> games;
@@ -63,6 +96,7 @@ std::vector<ScannedGame> shop_installed_games(const Platform& system, const Path
 
 Result<> start_installed_build(const Platform& system, const InstalledBuild& build)
 {
+    TRY(folder_of(system, build));
     if (!stays_inside(system, build.path, build.exe) || !stays_inside(system, build.path, build.workdir))
         return said("Something in the game's folder points somewhere else, so Pexlo did not start it.");
     auto program = join(build.path, build.exe);

@@ -16,6 +16,17 @@ Path shop_state_file(const Path& data_folder);
 // Empty when there is none that reads.
 ShopState read_shop_state(const Path& data_folder);
 
+// The number that a folder has on its disk; 0 when it is not there.
+std::uint64_t number_of(const Path& folder);
+// Where nothing is left of a game: whether its disk is missing too. Then the folder that held it is gone, or
+// an empty one stands in its place, with another number. Else somebody deleted the game.
+bool is_disk_away(const Path& game, std::uint64_t holder);
+std::unexpected<Error> disk_is_away();
+
+// Where the build lies, or lay before somebody deleted it. People move a game to another disk and leave a
+// link: it is the place that the link leads to.
+Result<Path> folder_of(const Platform& system, const InstalledBuild& build);
+
 // Those whose folder is there.
 std::vector<ScannedGame> shop_installed_games(const Platform& system, const Path& data_folder);
 

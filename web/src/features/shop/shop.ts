@@ -59,13 +59,21 @@ export function stop() {
     return invoke("shop_stop").catch(tellFailure);
 }
 
+/** Resolves with false where the game's disk is away: then it can only be taken off the list. */
 export async function remove({ app, title }: OfferRow) {
     try {
         const freed = await invoke("shop_uninstall", { app });
         tell(`${title} was removed, which freed ${fileSize(freed)}.`);
     } catch (failure) {
+        if (failure === "said:The disk for this game is not there.") return false;
         tellFailure(failure);
     }
+    await readShop();
+    return true;
+}
+
+export async function takeOffList({ app, title }: OfferRow) {
+    await invoke("shop_uninstall", { app, withoutDisk: true }).then(() => tell(`${title} is off the list.`), tellFailure);
     await readShop();
 }
 
