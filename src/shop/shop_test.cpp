@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "library/library.h"
 #include "shell/fake/fake_shell.h"
+#include "shop/installation.h"
 #include "shop/release.h"
 #include "shop/staging.h"
 #include "shop/swap.h"
@@ -210,6 +211,17 @@ TEST(Swap, WaitsForADiskThatIsAwayButNotForAGameThatSomebodyDeleted)
     fs::remove_all(update.folder.path);
     EXPECT_TRUE(finish_interrupted_swap(update.ledger, "fern"));
     EXPECT_FALSE(entry_at(swap_note_file(update.ledger, "fern")));
+}
+
+TEST(Swap, AGameThatLeftTheListDoesNotComeBackWithItsDisk)
+{
+    Update update;
+    auto before = files_in(update.games);
+    ASSERT_TRUE(replace_file(swap_note_file(update.ledger, "fern"), to_json(update.note)));
+    ASSERT_TRUE(take_off_list(update.ledger, "fern"));
+    finish_interrupted_swaps(update.ledger);
+    EXPECT_FALSE(update.ledger.state().installed.contains("fern"));
+    EXPECT_EQ(files_in(update.games), before);
 }
 
 TEST(Swap, AChangedProgramOfTheFormerBuildDoesNotTakeTheNewOnesPlace)

@@ -74,9 +74,12 @@ constexpr std::string_view document_programs[] = {
     // editors
     "audacity",
     "blender",
+    "code-oss",
     "codium",
     "emacs",
     "emacs-gtk",
+    "emacs-lucid",
+    "emacs-nox",
     "featherpad",
     "geany",
     "gedit",
@@ -87,11 +90,14 @@ constexpr std::string_view document_programs[] = {
     "kate",
     "krita",
     "kwrite",
+    "l3afpad",
     "leafpad",
     "mousepad",
     "nano",
     "nvim",
+    "nvim-qt",
     "pluma",
+    "scite",
     "sublime_text",
     "vim",
     "vim.basic",
@@ -111,6 +117,7 @@ constexpr std::string_view document_programs[] = {
     "thunar",
     // office programs
     "abiword",
+    "atril",
     "desktopeditors",
     "evince",
     "gnumeric",
@@ -121,6 +128,7 @@ constexpr std::string_view document_programs[] = {
     "soffice.bin",
     "thunderbird",
     "wps",
+    "xreader",
 };
 
 // Programs that people have open and nobody would pick as a game.
