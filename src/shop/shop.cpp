@@ -120,7 +120,7 @@ void shop_stop(Core& core)
     stop.request_stop();
 }
 
-// `without_disk`: a game whose disk is away leaves the list alone.
+// `without_disk`: where the disk is away, the game leaves the list and keeps its files.
 Result<std::uint64_t> shop_uninstall(Core& core, std::string app, std::optional<bool> without_disk)
 {
     TRY(check_app(app));
