@@ -189,12 +189,27 @@ test("friends see each other playing, until one keeps it to themselves", async (
     await kora.post("A/unpair");
     assert.equal((await seenBy(mira, "kora")).game, null, "the PC that played is gone");
 
+    const playedLately = async () =>
+        (await second.get("A/app/friends/activity")).recent.some(({ username }) => username === "mira");
     await mira.post("A/presence", { clear: true, forget: true });
-    assert.equal((await seenBy(second, "mira")).status, "OFFLINE");
+    const { status, lastOnline } = await seenBy(second, "mira");
+    assert.deepEqual([status, lastOnline, await playedLately()], ["OFFLINE", null, false]);
     await mira.post("A/presence", { clear: false, forget: false, share: true });
-    assert.equal((await seenBy(second, "mira")).status, "ONLINE");
+    assert.deepEqual([(await seenBy(second, "mira")).status, await playedLately()], ["ONLINE", true]);
     await second.ask("DELETE", "W/users/mira/follow");
     assert.equal(await seenBy(second, "mira"), undefined);
+});
+
+test("what two people both play is what both have played", async () => {
+    const mira = signedIn("mira");
+    const { members } = await mira.get("A/app/friends/activity");
+    const shared = await Promise.all(members.map(({ username }) => mira.get(`W/users/${username}/games/common`)));
+    const games = shared.flatMap(({ items }) => items);
+    assert.ok(games.length > 0);
+    assert.deepEqual(
+        games.filter(({ yourMinutes, theirMinutes }) => !yourMinutes || !theirMinutes),
+        [],
+    );
 });
 
 test("a held request brings messages, typing and signals, each once", async () => {
@@ -240,6 +255,10 @@ test("a stranger can write only after an answer", async () => {
     await mira.put("A/app/messages/requests/stranger_42", { accept: true });
     assert.equal((await write()).mine, true);
     assert.equal((await mira.get("A/app/messages/inbox")).requests, 0);
+
+    await signedIn("kora").ask("DELETE", "W/users/mira/follow");
+    await fails(409, mira.post("A/app/messages", { to: "kora", body: "Still there?", ref: "r2" }));
+    assert.equal((await mira.get("A/app/messages/inbox")).requests, 0, "whom one has written to is no stranger");
 });
 
 test("files go to those they were sent to, whole or in part", async () => {

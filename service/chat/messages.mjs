@@ -200,4 +200,5 @@ const mayWrite = (world, me, account) =>
     areFriends(me, account) || world.state.accepted.some((pair) => pair.includes(me.username) && pair.includes(account.username));
 
 /** Somebody wrote whom this person neither follows back nor has answered. */
-const isRequest = (world, me, account) => !mayWrite(world, me, account);
+const isRequest = (world, me, account) =>
+    !mayWrite(world, me, account) && !messagesOf(world, me).some(({ to }) => to === account.username);

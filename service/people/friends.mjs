@@ -73,7 +73,7 @@ function friendsActivity({ world, me }) {
             .sort((a, b) => b.presence.startedAt - a.presence.startedAt)
             .map(({ account, presence }) => line(account, presence.game, presence.startedAt)),
         recent: members
-            .filter(({ presence }) => !presence.game)
+            .filter(({ presence }) => !presence.game && !presence.hidden)
             .flatMap(({ account }) => {
                 const [slug, last] =
                     Object.entries(account.shelf)
@@ -89,7 +89,7 @@ function friendsActivity({ world, me }) {
                 status: presence.game ? "PLAYING" : presence.online ? "ONLINE" : "OFFLINE",
                 game: presence.game && shownGame(world, presence.game),
                 since: presence.game && now(presence.startedAt),
-                lastOnline: presence.online ? null : now(presence.lastOnline),
+                lastOnline: presence.online || presence.hidden ? null : now(presence.lastOnline),
                 activity: presence.activity,
                 detail: presence.game && presence.line,
             }))
@@ -109,6 +109,7 @@ function shownPresence(world, account) {
     const current = presence.until > Date.now();
     const online = !presence.hidden && (current || Date.now() - lastOnline < minute);
     return {
+        hidden: presence.hidden,
         online,
         lastOnline,
         game: online && current ? presence.game : null,

@@ -65,7 +65,7 @@ function overview({ world, path }) {
 function common({ world, me, path }) {
     const theirs = world.account(path.name).shelf;
     const items = Object.keys(me.shelf)
-        .filter((slug) => Object.hasOwn(theirs, slug))
+        .filter((slug) => me.shelf[slug].minutes > 0 && theirs[slug]?.minutes > 0)
         .map((slug) => ({
             ...gameLine(world, gameOf(world, slug)),
             yourRating: me.shelf[slug].rating,
