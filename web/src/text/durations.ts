@@ -1,6 +1,14 @@
 // How long and how long ago, in few words.
 
+import { shallowRef } from "vue";
+
 const MINUTE = 60_000;
+
+const lastTick = shallowRef(Date.now());
+setInterval(() => (lastTick.value = Date.now()), MINUTE / 3);
+
+/** What is drawn with it is drawn again as time passes. */
+export const passingTime = () => Math.max(lastTick.value, Date.now());
 
 /** "Not yet", "42 min", "2 h 5 min", "100 h". */
 export function playtime(minutes: number | null | undefined) {
@@ -27,7 +35,7 @@ export function tinyDuration(minutes: number | null | undefined) {
 }
 
 /** "Never", "just now", "5 min ago", "3 h ago", "yesterday", "6 days ago", "4 Mar". */
-export function timeAgo(time: string | number | Date | null | undefined, now = Date.now()) {
+export function timeAgo(time: string | number | Date | null | undefined, now = passingTime()) {
     if (time === null || time === undefined) return "Never";
     const date = new Date(time);
     const seconds = Math.max(0, Math.round((now - date.getTime()) / 1000));
@@ -47,7 +55,7 @@ export function timeAgo(time: string | number | Date | null | undefined, now = D
 }
 
 /** How long something has been going on: "just started", then its playtime. */
-export function sessionAge(start: string | number | Date, now = Date.now()) {
+export function sessionAge(start: string | number | Date, now = passingTime()) {
     const minutes = Math.max(0, Math.round((now - new Date(start).getTime()) / MINUTE));
     return minutes < 1 ? "just started" : playtime(minutes);
 }

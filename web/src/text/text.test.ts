@@ -1,4 +1,5 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
+import { watchEffect } from "vue";
 import { playtime, sessionAge, shortDuration, timeAgo, tinyDuration } from "./durations";
 import { fileSize, halfRating, nameKey, shownPath } from "./labels";
 import { coverUrl, scoreColour, siteUrl } from "./pictures";
@@ -44,6 +45,19 @@ describe("ages", () => {
         expect(sessionAge(now - 20_000, now)).toBe("just started");
         expect(sessionAge(now - 61 * minute, now)).toBe("1 h 1 min");
     });
+});
+
+it("an age that is looked at grows", async () => {
+    vi.useFakeTimers();
+    vi.resetModules();
+    const { timeAgo } = await import("./durations");
+    const start = Date.now();
+    let text = "";
+    const stop = watchEffect(() => (text = timeAgo(start)), { flush: "sync" });
+    vi.advanceTimersByTime(10 * 60_000);
+    expect(text).toBe("10 min ago");
+    stop();
+    vi.useRealTimers();
 });
 
 it("finds a name however it is written", () => {
