@@ -354,6 +354,24 @@ TEST_F(LibraryTest, WhoMaySeeAGame)
     EXPECT_FALSE(state.history[0].showPlaying);
 }
 
+TEST_F(LibraryTest, AGameCanBeHiddenWhileItIsPlayedForTheFirstTime)
+{
+    ASSERT_TRUE(replace_file(system.drives->to_native("C:\\Foo\\foo.exe").value(), ""));
+    system.registry->texts["software\\gog.com\\games\\1\\gamename"] = "Foo";
+    system.registry->texts["software\\gog.com\\games\\1\\path"] = "C:\\Foo";
+    program->core.library->rescan();
+    program->begin();
+    play(50, "C:\\Foo\\foo.exe");
+    program->pass_time(12);
+    for (bool shown : {true, false}) {
+        auto state = from_json<ActivityState>(program->call("activity_state")).value();
+        ASSERT_THAT(state.history, SizeIs(1));
+        EXPECT_EQ(state.history[0].source, "GOG");
+        EXPECT_EQ(state.history[0].showPlaying, shown);
+        EXPECT_EQ(program->call("activity_show", R"({"key":"GOG:1","on":false})"), "null");
+    }
+}
+
 TEST_F(LibraryTest, WhatTheServiceAcceptsShowsAtOnce)
 {
     add_game("foo", "C:\\Foo\\foo.exe");

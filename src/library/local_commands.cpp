@@ -140,7 +140,14 @@ std::vector<RunningProgram> programs_running(Core& core)
 Result<ActivityState> activity_state(Core& core)
 {
     auto games = TRY(core.store->recent_games(300));
-    return ActivityState{core.app->playing.copy(), std::move(games)};
+    auto playing = core.app->playing.copy();
+    // The first time there is nothing to remember yet, but already something to hide.
+    if (playing && !std::ranges::count(games, playing->key, &PlayedGame::key))
+        games.insert(games.begin(), {.key = playing->key,
+                                     .name = playing->name,
+                                     .source = std::string(spelling(playing->source)),
+                                     .showPlaying = core.store->show_playing(playing->key)});
+    return ActivityState{std::move(playing), std::move(games)};
 }
 
 Result<> activity_show(Core& core, std::string key, bool on)
