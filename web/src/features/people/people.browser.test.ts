@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { animationsEnded, barriers, useBrowser } from "../../../tests/page";
+import { animationsEnded, barriers, squeezed, useBrowser } from "../../../tests/page";
 
 const open = useBrowser();
 
@@ -50,6 +50,17 @@ it("follows somebody and stops again", async () => {
     await page.getByRole("button", { name: "Following", exact: true }).press("Enter");
     await page.getByRole("button", { name: "Follow", exact: true }).waitFor();
     expect(await followers.textContent()).toBe("12");
+});
+
+it("puts the messages before everything that friends did, where there is room for one column", async () => {
+    const page = await open();
+    await page.getByRole("button", { name: "Friends" }).first().click();
+    await page.getByRole("heading", { name: "Activity" }).waitFor();
+    expect(await squeezed(page, { textSize: 130 })).toEqual([]);
+    const headings = page.getByRole("heading", { level: 2 });
+    const tops = await headings.evaluateAll((all) => all.map((one) => [one.getBoundingClientRect().top, one.textContent]));
+    const order = tops.sort(([one], [other]) => Number(one) - Number(other)).map(([, text]) => text);
+    expect(order).toEqual(["Messages", "Playing now", "Played lately", "Activity", "All friends"]);
 });
 
 it("reads a notification where it leads, by keyboard", async () => {
