@@ -37,6 +37,12 @@ export async function readChats() {
     chats.loaded = true;
 }
 
+/** Whether somebody who asked to write may. */
+export async function answerRequest(username: string, accept: boolean) {
+    await invoke("message_request", { username, accept });
+    await readChats();
+}
+
 export type ActivityScope = "all" | "friends" | "mine";
 
 export const activity = reactive({

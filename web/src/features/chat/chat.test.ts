@@ -100,6 +100,27 @@ describe("a conversation", () => {
         expect([chat.canMessage.value, ...chat.ids()]).toEqual([false, "You can write to people who follow you back."]);
     });
 
+    it("takes messages again once the other follows back, and until then reads nothing for anybody", async () => {
+        const closed = { ...conversation(message(1, "hi")), canMessage: false };
+        const chat = await open(message(1, "hi"));
+        native.answers.messages_with = () => closed;
+        // The program tells of a chat that was read as it does of new messages.
+        native.answers.message_read = () => native.emit("messages:changed");
+        await chat.load();
+        await settle(10_000);
+        expect([chat.canMessage.value, callsOf("message_read").length]).toEqual([false, 1]);
+
+        for (const event of ["friends:changed", "messages:changed"]) {
+            native.answers.messages_with = () => conversation(message(1, "hi"));
+            native.emit(event);
+            await settle();
+            expect(chat.canMessage.value).toBe(true);
+            native.answers.messages_with = () => closed;
+            await chat.load();
+        }
+        delete native.answers.message_read;
+    });
+
     it("says that nobody has the name any more, and takes no message for them", async () => {
         const chat = await open(message(1, "bye"));
         native.answers.messages_with = () => Promise.reject("rejected:404");

@@ -82,6 +82,14 @@ export function useConversation(username: string, reader: Reader) {
         loading.value = false;
     }
 
+    /** Whoever could not be written to may have followed again, or a request was accepted. */
+    async function askWhetherOpen() {
+        if (canMessage.value) return;
+        const number = loads;
+        const answer = await invoke("messages_with", { username }).catch(() => null);
+        if (number === loads && answer?.canMessage) canMessage.value = true;
+    }
+
     async function loadOlder() {
         const before = rows.value.find(({ seq }) => seq > 0)?.seq;
         if (loading.value || !more.value || !before) return;
@@ -197,6 +205,8 @@ export function useConversation(username: string, reader: Reader) {
     });
     // Whoever reads further up stays there.
     listenWhileShown("messages:missed", () => load({ keepEarlier: true }));
+    listenWhileShown("friends:changed", askWhetherOpen);
+    listenWhileShown("messages:changed", askWhetherOpen);
     // A chat's window may not ask who is signed in, but hears "unpaired" like any other.
     listenWhileShown("app:changed", async () => {
         const answer = await invoke("friends_activity").catch(String);
@@ -219,6 +229,7 @@ export function useConversation(username: string, reader: Reader) {
         problem,
         typing,
         load,
+        askWhetherOpen,
         loadOlder,
         markRead,
         send,

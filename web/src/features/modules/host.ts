@@ -21,7 +21,20 @@ import {
     TextField,
 } from "@/kit";
 import { prefs } from "@/prefs";
-import { chats, errorText, friends, go, openChat, openGame, profile, readChats, tell, tellError, unread } from "@/store";
+import {
+    answerRequest,
+    chats,
+    errorText,
+    friends,
+    go,
+    openChat,
+    openGame,
+    profile,
+    readChats,
+    tell,
+    tellError,
+    unread,
+} from "@/store";
 import { siteUrl } from "@/text/pictures";
 import { call, on } from "./reach";
 import { holdReloads } from "./updates";
@@ -53,10 +66,7 @@ export const members = {
     dmUnread: () => Object.fromEntries(unread.value),
     dmChats: () => chats.items,
     dmRefresh: readChats,
-    async dmDecide(username: string, accept: boolean) {
-        await invoke("message_request", { username, accept });
-        await readChats();
-    },
+    dmDecide: answerRequest,
 };
 
 export const components = {
