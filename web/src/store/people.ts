@@ -4,6 +4,7 @@ import { computed, reactive } from "vue";
 import { invoke, type ActivityItem, type ChatSummary, type FriendsActivity } from "@/bridge";
 import { errorText } from "@/text/errors";
 import { forgetConversations } from "./conversations";
+import { forgetDrafts } from "./drafts";
 import { tellFailure } from "./notices";
 
 const nobody = (): FriendsActivity => ({ now: [], recent: [], members: [] });
@@ -77,6 +78,7 @@ export function forgetPeople() {
     Object.assign(chats, { items: [], loaded: false, problem: null });
     Object.assign(activity, { items: [], page: 1, more: false, loaded: false, problem: null });
     forgetConversations();
+    forgetDrafts();
 }
 
 /** Opens the conversation with a person. */

@@ -5,6 +5,7 @@ import { invoke, type ChatMessage, type ChatPerson } from "@/bridge";
 import { listenWhileShown } from "@/bridge/listening";
 import { forgetConversations, keepConversation, keepingRound, keptConversation } from "@/store/conversations";
 import { errorText } from "@/text/errors";
+import { forgetDrafts } from "@/store/drafts";
 import { localCopy, merged, sorted, type Draft, type Row } from "./rows";
 
 const REFUSALS = new Map([
@@ -180,6 +181,7 @@ export function useConversation(username: string, reader: Reader) {
     // The main window may not be there to tidy up.
     function forget() {
         forgetConversations();
+        forgetDrafts();
         rows.value = [];
         canMessage.value = more.value = false;
         reader.signedOut?.();

@@ -1,0 +1,67 @@
+// What somebody has typed and neither sent nor saved waits for them on this PC, also while its window is closed. It is
+// sealed like the conversations: it may hold a secret, and what is removed here stays in the engine's files.
+
+import { onScopeDispose, ref, watch } from "vue";
+import { invoke } from "@/bridge";
+
+const PREFIX = "pexlo.draft.";
+
+export async function keptDraft(name: string): Promise<string> {
+    const sealed = localStorage.getItem(PREFIX + name);
+    return (sealed && (await invoke("e2e_open_kept", { sealed }).catch(() => null))) || "";
+}
+
+const changes = new Map<string, symbol>();
+
+/** At every change: nobody knows when the window closes. Without the account's keys nothing is kept. */
+export async function keepDraft(name: string, text: string) {
+    const change = Symbol();
+    changes.set(name, change);
+    const sealed = text && (await invoke("e2e_seal_kept", { text }).catch(() => null));
+    if (changes.get(name) !== change) return; // it was typed on, sent or forgotten meanwhile
+    try {
+        if (sealed) localStorage.setItem(PREFIX + name, sealed);
+        else localStorage.removeItem(PREFIX + name);
+    } catch {
+        // The storage is full: the text stays for as long as its window.
+    }
+}
+
+export function forgetDrafts() {
+    changes.clear();
+    for (const key of Object.keys(localStorage)) if (key.startsWith(PREFIX)) localStorage.removeItem(key);
+}
+
+/** The text of a field that waits. Other windows that show the same field follow. */
+export function useDraft(name: string) {
+    const text = ref("");
+    let kept: string | null = null; // until it is read
+    let reads = 0;
+
+    async function read() {
+        const number = ++reads;
+        const found = await keptDraft(name);
+        if (number !== reads) return;
+        const typedMeanwhile = kept === null ? text.value : "";
+        kept = found;
+        text.value = found + typedMeanwhile;
+    }
+    function follow({ key }: StorageEvent) {
+        if (key === PREFIX + name) void read();
+    }
+
+    watch(
+        text,
+        (now) => {
+            if (kept === null || now === kept) return;
+            reads++;
+            kept = now;
+            void keepDraft(name, now);
+        },
+        { flush: "sync" },
+    );
+    addEventListener("storage", follow);
+    onScopeDispose(() => removeEventListener("storage", follow));
+    void read();
+    return text;
+}
