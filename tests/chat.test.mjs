@@ -155,6 +155,32 @@ test("what was typed while the service was away is sent again and stands there o
     for (const chat of [miras, koras]) assert.equal((await bubbles(chat)).filter((text) => text === "Still there?").length, 1);
 });
 
+test("what is half written waits in its chat until it is sent, also in another window", async () => {
+    await miras.type("textarea", `Half a thought ${words}`);
+    await miras.click(named("Close")).catch(() => {}); // the window goes with the button
+    await until(async () => !(await mira.windows()).includes("chat-kora"), "the chat to close");
+    const text = (chat) => chat.evaluate(() => document.querySelector("textarea").value);
+    miras = await mira.chatWith("kora");
+    await until(async () => (await text(miras)) === `Half a thought ${words}`, "the half-written message");
+    await miras.page.keyboard.sendCharacter(" and the rest");
+    await miras.page.keyboard.press("Enter");
+    await shows(koras, `Half a thought ${words} and the rest`);
+    await miras.page.reload();
+    await shows(miras, `Half a thought ${words} and the rest`);
+    assert.equal(await text(miras), "");
+});
+
+test("an open chat takes messages again once the other follows back", async () => {
+    const follow = (on) => kora.main.invoke("person_follow", { username: "mira", on });
+    await follow(false);
+    await miras.page.reload();
+    await miras.see("You can write to each other once you both follow each other.");
+    await follow(true);
+    await write(koras, "Sorry, wrong button");
+    await write(miras, "No harm done");
+    await shows(koras, "No harm done");
+});
+
 test("the Servers page writes in a channel, sends a file there and answers a request", async () => {
     const openChannel = async ({ main }) => {
         await main.invoke("module_install", { id: "community" });
@@ -171,7 +197,7 @@ test("the Servers page writes in a channel, sends a file there and answers a req
     await kora.main.page.waitForFunction(() => document.querySelector(".community-file img")?.naturalWidth === 1280);
 
     await mira.main.click("text=Wants to write to you");
-    await mira.main.see("You can write to people who follow you back.");
+    await mira.main.see("You can write to each other once you both follow each other.");
     await mira.main.click(".community-request .primary");
     await write(mira.main, "Welcome");
     await until(async () => (await mira.main.invoke("messages_with", { username: stranger })).items.at(-1).body === "Welcome");
@@ -238,6 +264,8 @@ test("a second PC reads both sides once it has the recovery key", async () => {
 });
 
 test("no word and no file's content is at the service, nor on a PC outside its downloads", async () => {
+    await miras.type("textarea", `Never sent ${words}`);
+    await miras.page.waitForFunction(() => localStorage.getItem("pexlo.draft.chat.kora"));
     await Promise.all(running.splice(0).map((pexlo) => pexlo.stop()));
     const sent = JSON.stringify(service.peer.requests());
     await service.stop();

@@ -26,12 +26,24 @@ after(async () => {
 
 const named = (name) => `::-p-aria(${name})`;
 
-test("whoever is followed back is a friend at once", async () => {
+test("whoever asks to write may, once the request is accepted", async () => {
     await main.click("text=Friends");
+    await main.click("text=Wants to write to you");
+    const chat = await pexlo.window("chat-stranger_42");
+    await chat.see("You can write to each other once you both follow each other.");
+    await main.click(named("Accept Pim van Dorp"));
+    await chat.type("textarea", "Welcome");
+    await chat.page.keyboard.press("Enter");
+    const last = async () => (await main.invoke("messages_with", { username: "stranger_42" })).items.at(-1).body;
+    await until(async () => (await last()) === "Welcome", "the answer");
+    await main.page.waitForFunction(() => !document.body.innerText.includes("Wants to write to you"));
+});
+
+test("whoever is followed back is a friend at once, also by a double click", async () => {
     await main.see("13 friends");
     await main.click(named("Pim van Dorp"));
     await main.see("New here!");
-    await main.click(named("Follow"));
+    await (await main.page.waitForSelector(named("Follow"))).click({ count: 2, delay: 50 });
     await main.page.waitForSelector(named("Following"));
     await main.click(named("Back"));
     await main.see("14 friends");
@@ -67,6 +79,40 @@ test("a new face and a new name are shown everywhere", async () => {
     await main.click(named("Save"));
     await main.page.waitForSelector(named("You: Mira the Great"));
     assert.equal((await profile()).displayName, "Mira the Great");
+});
+
+test("what somebody types about themselves waits until it is saved, also while the window is closed", async () => {
+    const field = () => main.page.waitForSelector("form textarea");
+    const text = async () => (await field()).evaluate(({ value }) => value);
+    const words = `${await text()} And foxes.`;
+    await (await field()).press("End");
+    await main.page.keyboard.type(" And foxes.");
+    await main.click("text=Devices");
+    await main.click("text=My account");
+    assert.equal(await text(), words);
+
+    await main.click(named("Close")).catch(() => {}); // the window goes with the button
+    await until(async () => !(await pexlo.windows()).includes("main"), "the window to close");
+    await pexlo.again();
+    main = await pexlo.window("main");
+    await main.click("text=Settings");
+    await main.click("text=My account");
+    await until(async () => (await text()) === words, "the text");
+    await main.click(named("Save"));
+    await until(async () => (await main.invoke("account_read")).bio === words, "the text to be saved");
+});
+
+test("a plan that was bought in the browser is there when its buyer comes back", async () => {
+    await main.click("text=Premium");
+    await main.see("You use Pexlo for free");
+    const plan = await main.invoke("premium_overview");
+    const bought = { ...plan, active: true, plan: plan.plans[0].plan };
+    service.peer.script({ on: "GET A/app/premium", body: bought, times: 10 });
+    await main.invoke("chat_open", { username: "kora" }); // takes the keyboard, as a browser does
+    await pexlo.window("chat-kora");
+    await until(() => main.evaluate(() => !document.hasFocus()), "the keyboard to be elsewhere");
+    await main.invoke("window_show");
+    await main.see("This is yours");
 });
 
 function download(address) {
