@@ -16,7 +16,7 @@ run: build
 	@node scripts/run.mjs --pcs $(PCS) $(SERVICE)
 
 # Tests of the whole program mostly wait, so several things run side by side. Those that listen and watch in real time
-# come first: they are long, and the page's browsers would take the processor from them.
+# come first: they are long, and the page's windows would take the processor from them.
 TOGETHER ?= $(shell echo $$(($$(nproc) / 2 + 1)))
 live_tests := $(patsubst %,tests/%.test.mjs,clips calls overlay sdk autofill disturbances evening_together share_call link)
 other_tests := $(filter-out $(live_tests),$(wildcard tests/*.test.mjs)) service/
@@ -48,7 +48,7 @@ soak: configure
 	@node scripts/bench.mjs soak
 
 build: configure
-	@ninja -C build pexlo
+	@ninja -C build pexlo bare_window
 
 configure: install
 	@[ -f build/build.ninja ] || cmake --preset dev >/dev/null

@@ -34,6 +34,7 @@ import { patience, until, within } from "./waiting.mjs";
 
 export { openDesk, until };
 
+const portWasTaken = "Cannot start http server for devtools"; // in the engine's words
 const built = process.env.PEXLO_PROGRAM ?? fileURLToPath(new URL("../build/pexlo", import.meta.url));
 
 /** Takes what `start` takes. `as` is left out where `data` holds the account and its add-ons from an earlier start. */
@@ -61,12 +62,13 @@ export function laySamplePc(folder) {
     return folder;
 }
 
-export async function start({ desk, pc, data, service, ca, args = [], env = {}, program = built } = {}) {
+export async function start(options = {}) {
+    const { pc, data, service, ca, args = [], env = {}, program = built } = options;
     const home = data ?? mkdtempSync(join(tmpdir(), "pexlo-home-"));
     const runtime = join(home, "runtime");
     mkdirSync(runtime, { recursive: true, mode: 0o700 });
-    const ownDesk = desk ? null : await openDesk({ display: env.DISPLAY ?? process.env.DISPLAY });
-    desk ??= ownDesk;
+    const ownDesk = options.desk ? null : await openDesk({ display: env.DISPLAY ?? process.env.DISPLAY });
+    const desk = options.desk ?? ownDesk;
     const port = await freePort();
     const environment = {
         ...process.env,
@@ -90,10 +92,12 @@ export async function start({ desk, pc, data, service, ca, args = [], env = {}, 
 
     let browser;
     try {
-        browser = await connect(port, ended).catch((failure) => Promise.reject(new Error(`${failure.message}\n${log.join("")}`)));
+        browser = await connect(log, ended).catch((failure) => Promise.reject(new Error(`${failure.message}\n${log.join("")}`)));
     } catch (failure) {
         child.kill("SIGKILL");
+        await ended;
         await cleanUp();
+        if (failure.message.includes(portWasTaken)) return start(options);
         throw failure;
     }
 
@@ -239,16 +243,17 @@ function driveWindow(page) {
     };
 }
 
-// The engine opens its debugging port a little after it starts.
-async function connect(port, ended) {
+// The engine opens its debugging port a little after it starts. Another program may have taken it meanwhile, and be driven
+// in its place: the address counts that this one tells.
+function connect(log, ended) {
     let end;
     void ended.then((code) => (end = code));
     return until(async () => {
         if (end !== undefined) throw new Error(`Pexlo ended at its start with ${end}:`);
-        const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => null);
-        if (!answer?.ok) return null;
-        const { webSocketDebuggerUrl } = await answer.json();
-        return puppeteer.connect({ browserWSEndpoint: webSocketDebuggerUrl, defaultViewport: null });
+        const said = log.join("");
+        if (said.includes(portWasTaken)) throw new Error(portWasTaken);
+        const [, address] = said.match(/DevTools listening on (ws:\S+)\s/) ?? [];
+        return address && puppeteer.connect({ browserWSEndpoint: address, defaultViewport: null });
     }, "the program's pages");
 }
 

@@ -1,7 +1,6 @@
-// The built page in Chromium, under the same rules as inside the program: its content policy, and a frozen
-// Object.prototype. For the pictures and the browser tests.
+// The built page in the program's own engine, and under the same rules as inside the program: its content policy, and a
+// frozen Object.prototype. For the pictures and the browser tests.
 
-import { execFileSync } from "node:child_process";
 import { createServer } from "node:http";
 import { readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
@@ -9,6 +8,9 @@ import { extname, join, normalize } from "node:path";
 import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
 
+import { openDesk, start } from "../../tests/driver.mjs";
+
+const ENGINE = fileURLToPath(new URL("../../build/tests/bench/bare_window", import.meta.url));
 const DIST = process.env.DIST ?? fileURLToPath(new URL("../dist", import.meta.url));
 const MODULES = fileURLToPath(new URL("../../service/modules", import.meta.url));
 const POLICY = [
@@ -36,7 +38,10 @@ const TYPES = {
 };
 const AXE = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
 
-/** @returns {Promise<{ open: (address?: string, size?: [number, number], options?: { prefs?: string }) => Promise<import("playwright-core").Page>, close: () => Promise<void> }>} */
+/**
+ * One page at a time, in a window on a display of its own.
+ * @returns {Promise<{ open: (address?: string, size?: [number, number], options?: { prefs?: string }) => Promise<import("playwright-core").Page>, close: () => Promise<void> }>}
+ */
 export async function startBrowser() {
     const server = createServer(async (request, response) => {
         const path = new URL(request.url, "http://page").pathname;
@@ -54,33 +59,52 @@ export async function startBrowser() {
             response.writeHead(404).end();
         }
     });
+    // An idle connection that closes while the engine takes it again fails a request, as one to another network.
+    server.keepAliveTimeout = 0;
     await new Promise((resolve) => server.listen(0, "127.0.0.1", resolve));
-    const browser = await chromium.launch({
-        executablePath: execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
-        ignoreDefaultArgs: ["--hide-scrollbars"], // the program's windows have them
-        args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-    });
+    const desk = await openDesk();
+    let engine;
 
     return {
-        /** Opens the page; "address" is what follows index.html, "prefs" the stored preferences as JSON. */
+        /**
+         * Opens the page in place of the one before; "address" is what follows index.html, "prefs" the stored preferences as
+         * JSON.
+         */
         async open(address = "", [width, height] = [1280, 800], { prefs } = {}) {
-            const context = await browser.newContext({
-                viewport: { width, height },
-                locale: "en-GB",
-                timezoneId: "Europe/Berlin",
-            });
+            await engine?.kill();
+            engine = await start({ desk, program: ENGINE, env: { TZ: "Europe/Berlin", LANG: "en_GB.UTF-8", LANGUAGE: "en_GB" } });
+            const browser = await chromium.connectOverCDP(`http://127.0.0.1:${engine.port}`, { noDefaults: true });
+            const [context] = browser.contexts();
+            context.setDefaultTimeout(60_000);
             await context.addInitScript("Object.freeze(Object.prototype)");
             if (prefs) await context.addInitScript((text) => localStorage.setItem("pexlo.prefs", text), prefs);
-            const page = await context.newPage();
-            page.setDefaultTimeout(60_000);
-            await page.goto(`http://127.0.0.1:${server.address().port}/index.html${address}`);
-            return page;
+            const [page] = context.pages();
+            await page.setViewportSize({ width, height });
+            return show(page, `http://127.0.0.1:${server.address().port}/index.html${address}`);
         },
         async close() {
-            await browser.close();
+            await engine?.kill();
+            await desk.close();
             server.close();
         },
     };
+}
+
+/**
+ * The same page in a second window of the same program.
+ * @param {import("playwright-core").Page} page
+ */
+export async function openBeside(page) {
+    const opened = page.context().waitForEvent("page");
+    await page.evaluate(() => (document.title = "open"));
+    return show(await opened, page.url());
+}
+
+// A window begins with a page of its own, which would take the place of one that comes too early.
+async function show(page, address) {
+    await page.waitForFunction(() => document.title);
+    await page.goto(address);
+    return page;
 }
 
 /**

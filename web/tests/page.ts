@@ -1,10 +1,10 @@
-// The built page for browser tests: one Chromium for a file.
+// The built page for browser tests: one display for a file, and one page for a test.
 
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect } from "vitest";
 import { startBrowser } from "../scripts/browser.mjs";
 
-export { barriers } from "../scripts/browser.mjs";
+export { barriers, openBeside } from "../scripts/browser.mjs";
 
 /**
  * Call it once a file; answers with a function that opens the page. What the page logs as an error, and what Vue warns of,

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { useBrowser } from "../../tests/page";
+import { openBeside, useBrowser } from "../../tests/page";
 
 const open = useBrowser();
 
@@ -77,8 +77,7 @@ it("sounds like typing, never in a password and never like a hailstorm", async (
 it("shares the preferences between its windows without answering itself", async () => {
     const main = await open();
     await main.getByRole("heading", { name: "Downloaded" }).waitFor();
-    const other = await main.context().newPage();
-    await other.goto(main.url());
+    const other = await openBeside(main);
     await other.getByRole("heading", { name: "Downloaded" }).waitFor();
 
     await other.evaluate(() => {
