@@ -10,12 +10,13 @@ async function openGame(page: Page, title: string) {
     await page.getByRole("heading", { name: title, level: 1 }).waitFor();
 }
 
-it("types into the list of all places as soon as it is open", async () => {
+it("types into the list of all places as soon as it is open, and leaves it with Enter", async () => {
     const page = await open();
     await page.getByRole("heading", { name: "Library", level: 1 }).waitFor();
     await page.keyboard.press("Control+.");
     await page.keyboard.type("friends\n");
     await page.getByRole("heading", { name: "Friends", level: 1 }).waitFor();
+    expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
 it("gives the whole window to a view, and takes it back", async () => {

@@ -52,6 +52,28 @@ it("draws only what is seen of 5,000 games, and the arrow keys reach the others"
     expect(Number(await focused.getAttribute("data-cell"))).toBe(120);
 });
 
+it.each(["Library", "Friends"])("%s has the last one of its list for whoever turns the wheel to the end", async (name) => {
+    const page = await open("?demo=huge");
+    await page.getByRole("navigation", { name: "Places" }).getByRole("button", { name }).click();
+    await page.getByRole("heading", { name, level: 1 }).hover();
+    const last = page.getByRole("main").locator("[data-cell]").last();
+    await last.waitFor();
+    await page.mouse.wheel(0, 1_000_000);
+    await expect
+        .poll(() => last.evaluate((cell) => [cell.ariaPosInSet, cell.getBoundingClientRect().bottom < innerHeight]), {
+            timeout: 20_000,
+        })
+        .toEqual([await last.getAttribute("aria-setsize"), true]);
+});
+
+it("cuts a long title after two lines", async () => {
+    const page = await open("?demo=huge");
+    const title = page.getByRole("region", { name: "Played last" }).getByRole("heading");
+    const lines = await title.evaluate((title) => title.offsetHeight / Number.parseFloat(getComputedStyle(title).fontSize));
+    expect(lines).toBeGreaterThan(2);
+    expect(lines).toBeLessThan(3);
+});
+
 it("keeps the choice of what shows for next time", async () => {
     const page = await open();
     await page.getByRole("button", { name: "Sort and filter" }).click();
