@@ -188,6 +188,33 @@ test("the edges and the title bar of a window without a frame follow the mouse",
     await drag(before.X + 300, before.Y + 20, -60, 40, ({ X }) => X < before.X - 20);
 });
 
+test("Ctrl and the wheel leave the page as large as its settings say", async () => {
+    const id = (await desktop("xdotool", "search", "--onlyvisible", "--name", "^Pexlo$")).split("\n").at(-1);
+    const width = await main.evaluate("innerWidth");
+    await main.evaluate(() => {
+        globalThis.turned = [];
+        addEventListener("wheel", ({ deltaY, ctrlKey }) => turned.push([Math.sign(deltaY), ctrlKey]));
+    });
+    await desktop(
+        "xdotool",
+        "mousemove",
+        "--window",
+        id,
+        "300",
+        "300",
+        "keydown",
+        "ctrl",
+        "click",
+        "4",
+        "keyup",
+        "ctrl",
+        "click",
+        "5",
+    );
+    await until(() => main.evaluate("turned.length"), "the wheel without Ctrl");
+    assert.deepEqual(await main.evaluate(() => [innerWidth, ...turned[0]]), [width, 1, false]);
+});
+
 test("a page with voice in it goes on behind its closed window", async () => {
     const state = () => main.evaluate("document.visibilityState");
     await main.invoke("window_keep_alive", { on: true });

@@ -5,6 +5,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QWebEngineContextMenuRequest>
+#include <QWheelEvent>
 
 namespace pexlo {
 
@@ -81,6 +82,23 @@ void PageView::contextMenuEvent(QContextMenuEvent* event)
         delete menu;
     else
         menu->popup(event->globalPos());
+}
+
+// What draws the page is a child of the view, and comes anew with each process of the page.
+void PageView::childEvent(QChildEvent* event)
+{
+    if (event->added())
+        event->child()->installEventFilter(this);
+    QWebEngineView::childEvent(event);
+}
+
+// At Ctrl and the wheel the engine enlarges the page by itself, which no setting of the person's could undo.
+bool PageView::eventFilter(QObject* child, QEvent* event)
+{
+    if (event->type() == QEvent::Wheel &&
+        static_cast<QWheelEvent*>(event)->modifiers().testFlag(Qt::ControlModifier))
+        return true;
+    return QWebEngineView::eventFilter(child, event);
 }
 
 }

@@ -20,6 +20,8 @@ protected:
     void dragLeaveEvent(QDragLeaveEvent* event) override;
     void dropEvent(QDropEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
+    void childEvent(QChildEvent* event) override;
+    bool eventFilter(QObject* child, QEvent* event) override;
     // A hidden page may still carry a call: it rests only when it is told to.
     void hideEvent(QHideEvent* event) override { QWidget::hideEvent(event); }
 
