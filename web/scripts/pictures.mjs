@@ -1,5 +1,5 @@
 // Pictures of every view in every state, at two sizes and with larger text, for people to look at, and what in them
-// keeps others out:
+// keeps others out. What scrolls is shown at its end too, in a picture whose name ends with "-end":
 //     npm run pictures              all of them, into pictures/
 //     npm run pictures -- library   those whose name contains "library"
 //     npm run pictures -- library '{"accessibility":{"textSize":160}}'   with these preferences
@@ -44,17 +44,17 @@ const jobs = listed
     .flatMap((picture) => passes.map(([mark, prefs]) => ({ ...picture, mark, prefs })));
 
 await mkdir(TARGET, { recursive: true });
-const browser = await startBrowser();
 let failed = 0;
 await Promise.all([1, 2, 3].map(takePictures));
-await browser.close();
 console.log(`${failed ? `${failed} failed, the others are` : "They are"} in ${TARGET}`);
 process.exitCode = failed ? 1 : 0;
 
 async function takePictures() {
+    const browser = await startBrowser();
     for (let job = jobs.shift(); job; job = jobs.shift()) {
-        const file = `${job.name}-${job.size[0]}${job.mark}.png`;
+        const name = `${job.name}-${job.size[0]}${job.mark}`;
         const page = await browser.open(job.address, job.size, { prefs: job.prefs });
+        const takePicture = (file) => page.screenshot({ path: `${TARGET}/${file}.png`, omitBackground: job.transparent });
         const complaints = [];
         page.on("pageerror", (error) => complaints.push(error.message));
         page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));
@@ -63,13 +63,28 @@ async function takePictures() {
             await page.waitForTimeout(400);
             await job.show?.(page);
             await page.waitForTimeout(800); // for what fades in
-            await page.screenshot({ path: `${TARGET}/${file}`, omitBackground: job.transparent });
+            await takePicture(name);
             complaints.push(...(await barriers(page)));
+            if (await page.evaluate(scrollToEnd)) {
+                await page.waitForTimeout(800);
+                await takePicture(`${name}-end`);
+            }
         } catch (error) {
             complaints.push(String(error));
         }
         if (complaints.length) failed++;
-        console.log(file, ...complaints);
-        await page.context().close();
+        console.log(name, ...complaints);
     }
+    await browser.close();
+}
+
+// Whether anything moved: a chat stands at its end already.
+function scrollToEnd() {
+    const moved = [...document.querySelectorAll("body *")].filter((area) => {
+        if (!/auto|scroll|overlay/.test(getComputedStyle(area).overflowY)) return false;
+        const before = area.scrollTop;
+        area.scrollTop = area.scrollHeight;
+        return area.scrollTop > before;
+    });
+    return moved.length > 0;
 }
