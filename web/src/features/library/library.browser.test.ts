@@ -69,7 +69,9 @@ it.each(["Library", "Friends"])("%s has the last one of its list for whoever tur
 it("cuts a long title after two lines", async () => {
     const page = await open("?demo=huge");
     const title = page.getByRole("region", { name: "Played last" }).getByRole("heading");
-    const lines = await title.evaluate((title) => title.offsetHeight / Number.parseFloat(getComputedStyle(title).fontSize));
+    const lines = await title.evaluate(
+        (title) => title.getBoundingClientRect().height / Number.parseFloat(getComputedStyle(title).fontSize),
+    );
     expect(lines).toBeGreaterThan(2);
     expect(lines).toBeLessThan(3);
 });
