@@ -14,6 +14,8 @@ export function useBrowser() {
     let browser: Awaited<ReturnType<typeof startBrowser>>;
     const complaints: string[] = [];
     beforeAll(async () => {
+        // A test run that is killed leaves its workers alone, and they would keep their displays.
+        process.once("disconnect", () => process.kill(process.pid));
         browser = await startBrowser();
     });
     afterAll(async () => {
