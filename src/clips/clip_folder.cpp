@@ -5,12 +5,13 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "clips/library/clip_files.h"
 
 namespace pexlo {
 
 namespace {
 
-constexpr std::string_view sidecar_ending = ".pexlo.json";
+constexpr std::string_view sidecar_ending = ".pexlo.json", unfinished_ending = ".part";
 constexpr std::size_t longest_name = 255 - sidecar_ending.size(); // bytes
 
 }
@@ -39,17 +40,32 @@ Path sidecar_path(Path clip)
     return clip += sidecar_ending;
 }
 
-Result<NewFile> NewFile::begin(const Path& folder, std::string_view stem, Ending ending)
+Result<NewFile> NewFile::begin(const Path& folder, std::string_view stem, Ending ending, const Path& notes)
 {
     NewFile file(folder, utf8_lossy(stem), std::move(ending));
-    file.unfinished_ = TRY(file.take_name(".part"));
+    file.unfinished_ = TRY(file.take_name(unfinished_ending));
+    file.note_ = notes / clip_id(file.unfinished_.string());
+    (void)create_file(file.note_, file.unfinished_.string());
     return file;
+}
+
+void NewFile::discard_unfinished(const Path& notes)
+{
+    for (const auto& note : clip_folder_files(notes)) {
+        // A note may itself be cut short, and then names something else.
+        Path file = read_file(notes / note.name, 1 << 16).value_or("");
+        if (std::error_code ignored; file.extension() == unfinished_ending)
+            std::filesystem::remove(file, ignored);
+    }
+    discard(notes);
 }
 
 NewFile::~NewFile()
 {
-    if (!unfinished_.empty())
-        discard(unfinished_);
+    if (unfinished_.empty())
+        return;
+    discard(unfinished_);
+    discard_note();
 }
 
 Result<Path> NewFile::keep()
@@ -62,7 +78,15 @@ Result<Path> NewFile::keep()
         return said(error.message());
     }
     unfinished_.clear();
+    discard_note();
     return path;
+}
+
+void NewFile::discard_note()
+{
+    std::error_code ignored;
+    std::filesystem::remove(note_, ignored);
+    std::filesystem::remove(note_.parent_path(), ignored); // unless there are others
 }
 
 // By an empty file, so that nobody else chooses it.

@@ -21,15 +21,18 @@ Path sidecar_path(Path clip);
 class NewFile {
 public:
     // Its name is the stem, cut where the whole would be too long, and the ending for the first, second, …
-    // try. Missing folders are made.
+    // try. Missing folders are made. While it is in the making, a note in another folder says where it lies.
     using Ending = std::function<std::string(int attempt)>;
-    static Result<NewFile> begin(const Path& folder, std::string_view stem, Ending ending);
+    static Result<NewFile> begin(const Path& folder, std::string_view stem, Ending ending, const Path& notes);
+    // What was in the making when the program was ended by force.
+    static void discard_unfinished(const Path& notes);
 
     NewFile(NewFile&& other) noexcept
         : folder_(std::move(other.folder_))
         , stem_(std::move(other.stem_))
         , ending_(std::move(other.ending_))
         , unfinished_(std::exchange(other.unfinished_, {}))
+        , note_(std::exchange(other.note_, {}))
     {}
     ~NewFile();
 
@@ -41,11 +44,12 @@ private:
         : folder_(std::move(folder)), stem_(std::move(stem)), ending_(std::move(ending))
     {}
     Result<Path> take_name(std::string_view added) const;
+    void discard_note();
 
     Path folder_;
     std::string stem_;
     Ending ending_;
-    Path unfinished_;
+    Path unfinished_, note_;
 };
 
 bool make_folder(const Path& folder); // with those above it; true when it is there afterwards

@@ -42,7 +42,8 @@ TEST(ClipFolder, ANewFileGetsTheFirstFreeNameThatFitsOnceItIsComplete)
     for (int i = 0; i < 100; ++i)
         stem += "漢";
     auto begin = [&] {
-        return NewFile::begin(folder / "game", stem, [](int n) { return " " + std::to_string(n) + ".mp4"; });
+        auto ending = [](int n) { return " " + std::to_string(n) + ".mp4"; };
+        return NewFile::begin(folder / "game", stem, ending, folder / "notes");
     };
     auto names = [&] {
         std::vector<std::string> endings;
@@ -59,6 +60,12 @@ TEST(ClipFolder, ANewFileGetsTheFirstFreeNameThatFitsOnceItIsComplete)
         EXPECT_THAT(first->keep()->string(), testing::EndsWith("漢 2.mp4"));
     }
     EXPECT_THAT(names(), testing::UnorderedElementsAre(" 1.mp4", " 1.mp4.pexlo.json", " 2.mp4"));
+    EXPECT_FALSE(entry_at(folder / "notes"));
+
+    auto left_by_a_crash = begin();
+    ASSERT_TRUE(create_file(folder / "notes/cut short", (folder / "game").string()));
+    NewFile::discard_unfinished(folder / "notes");
+    EXPECT_EQ(names().size(), 3);
 }
 
 }

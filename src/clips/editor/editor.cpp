@@ -43,14 +43,15 @@ Path export_folder(const Path& output, const Path& clip)
     return output / (name.empty() ? "Desktop" : name);
 }
 
-Result<NewFile> begin_copy(const Path& output, const Path& clip, std::string_view label)
+Result<NewFile> begin_copy(const Path& output, const Path& clip, std::string_view label, const Path& notes)
 {
     auto folder = export_folder(output, clip);
     if (!make_folder(folder))
         return said("The folder for the copy could not be made.");
-    return NewFile::begin(folder, clip.stem().string(), [label](int attempt) {
+    auto ending = [label](int attempt) {
         return attempt > 1 ? fmt::format(" ({} {}).mp4", label, attempt) : fmt::format(" ({}).mp4", label);
-    });
+    };
+    return NewFile::begin(folder, clip.stem().string(), ending, notes);
 }
 
 }
@@ -96,7 +97,8 @@ Result<ExportResult> Editor::export_clip(const std::string& id, ExportRequest re
     request = TRY(checked_request(std::move(request), probe));
     auto kind = TRY(encoder_.pick());
     bool for_discord = request.target == ExportTarget::Discord;
-    auto file = TRY(begin_copy(recorder_.output_folder(), clip, for_discord ? "discord" : "edit"));
+    auto file = TRY(begin_copy(recorder_.output_folder(), clip, for_discord ? "discord" : "edit",
+                               recorder_.unfinished_notes));
     auto pass = for_discord ? pass_for_size(request, probe, discord_limit) : pass_for_saving(probe);
     auto seconds = request.end - request.start;
 

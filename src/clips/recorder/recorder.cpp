@@ -26,6 +26,7 @@ constexpr Seconds kept_beyond_a_clip{16};
 
 Recorder::Recorder(Core& core, Encoder& encoder, const Path& folder)
     : work_folder(folder / "tmp")
+    , unfinished_notes(folder / "unfinished")
     , core_(core)
     , encoder_(encoder)
     , films_folder_(folder / "buffer")
@@ -41,6 +42,7 @@ void Recorder::begin()
 {
     core_.run([this] {
         name_thread("pexlo-recorder");
+        NewFile::discard_unfinished(unfinished_notes);
         discard(films_folder_);
         discard(work_folder);
         do

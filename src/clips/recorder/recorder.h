@@ -40,7 +40,8 @@ public:
     bool is_recording() const { return film() != nullptr; }
     Signal<> passed; // after each look at the recording, on the recorder's thread
 
-    const Path work_folder; // emptied when the program starts and when it ends
+    const Path work_folder;      // emptied when the program starts and when it ends
+    const Path unfinished_notes; // see NewFile
     // For as long as this is held, what is kept reaches back a minute at least.
     Hold keep_a_minute();
 

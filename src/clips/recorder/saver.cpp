@@ -48,12 +48,13 @@ Result<Path> made_folder(const Path& output, std::string_view game, const char* 
 }
 
 Result<NewFile> begin_dated(const Path& folder, std::string_view title, std::time_t now,
-                            std::string extension)
+                            std::string extension, const Path& notes)
 {
     auto time = fmt::format("{:%Y-%m-%d %H-%M-%S}", fmt::localtime(now));
-    return NewFile::begin(folder, safe_name(title, "Pexlo"), [=](int attempt) {
+    auto ending = [=](int attempt) {
         return fmt::format(" {}{}.{}", time, attempt > 1 ? fmt::format(" ({})", attempt) : "", extension);
-    });
+    };
+    return NewFile::begin(folder, safe_name(title, "Pexlo"), ending, notes);
 }
 
 NewClip record_of(const Path& file, std::string game, std::string kind, double seconds)
@@ -161,7 +162,8 @@ Result<Saver::Saved> Saver::join_clip(const WantedScene& wanted, std::int64_t fr
 
     auto folder =
         TRY(made_folder(recorder_.output_folder(), game, "The folder for clips could not be made."));
-    auto file = TRY(begin_dated(folder, title, core_.clock->unix_seconds(), "mp4"));
+    auto file =
+        TRY(begin_dated(folder, title, core_.clock->unix_seconds(), "mp4", recorder_.unfinished_notes));
     auto arguments = join_arguments(scene, from, wanted.until, film.tracks);
     if (auto run = encoder_.run(joined({arguments, {file.path().string()}}), {.folder = film.folder}); !run)
         return failure_for_person("The clip could not be saved", run.error());
@@ -203,7 +205,7 @@ Result<Saver::Saved> Saver::take_screenshot()
     auto playing = game();
     auto folder =
         TRY(made_folder(recorder_.output_folder(), playing, "The folder for screenshots could not be made."));
-    auto file = TRY(begin_dated(folder, "", core_.clock->unix_seconds(), "png"));
+    auto file = TRY(begin_dated(folder, "", core_.clock->unix_seconds(), "png", recorder_.unfinished_notes));
     auto run = encoder_.run(joined({screen_input(core_.system, *monitor, 30, false),
                                     {"-frames:v", "1", "-c:v", "png", "-f", "image2", "-update", "1"},
                                     {file.path().string()}}));
