@@ -50,7 +50,12 @@ Clips::Clips(Core& core, const Path& folder)
     , library(core.system, folder)
     , thumbnails(encoder, folder / "thumbs")
     , editor(core, encoder, recorder, library, folder / "recorder")
-{}
+{
+    core.ending.listen([this] {
+        saver.finish();
+        encoder.end_runs();
+    });
+}
 
 void make_clips(Core& core)
 {

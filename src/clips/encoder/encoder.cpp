@@ -62,10 +62,7 @@ std::unexpected<Error> failure_for_person(std::string_view what, const Error& wh
     return said(fmt::format("{}.", what));
 }
 
-Encoder::Encoder(Core& core, const Path& folder) : core_(core), component_folder_(folder / "ffmpeg")
-{
-    core.ending.listen([this] { ending_.request_stop(); });
-}
+Encoder::Encoder(Core& core, const Path& folder) : core_(core), component_folder_(folder / "ffmpeg") {}
 
 std::uint64_t Encoder::download_bytes() const
 {

@@ -57,6 +57,8 @@ public:
     // An ffmpeg that goes on until it is stopped.
     Result<std::unique_ptr<EncoderProcess>> start(EncoderStart how);
 
+    void end_runs() { ending_.request_stop(); } // and the download; for the program's end
+
 private:
     enum class Tool { Ffmpeg, Ffprobe };
     struct Kinds {

@@ -26,7 +26,7 @@ const Saver::Wording Saver::of_screenshots{"shot", "Screenshot taken by Pexlo", 
 namespace {
 
 constexpr Milliseconds between_clips{1500}, between_screenshots{800};
-constexpr Milliseconds longest_lag = Seconds(3), between_looks{50};
+constexpr Milliseconds longest_lag = Seconds(3), between_looks{50}, longest_end = Seconds(8);
 
 auto just_done()
 {
@@ -94,6 +94,7 @@ Arguments join_arguments(const Film::Scene& scene, std::int64_t from, std::int64
 
 Result<NewClip> Saver::save_clip()
 {
+    auto saving = note_saving();
     TRY(accept_request(between_clips));
     auto film = recorder_.film();
     if (!film)
@@ -112,6 +113,7 @@ Result<NewClip> Saver::save_clip()
 
 Result<NewClip> Saver::save_screenshot()
 {
+    auto saving = note_saving();
     if (core_.modules->is_installed("clips") && !encoder_.is_installed())
         return conclude(of_screenshots, said("The recorder is not installed."));
     TRY(accept_request(between_screenshots));
@@ -122,6 +124,7 @@ Result<NewClip> Saver::save_screenshot()
 
 void Saver::save_moment(const Moment& moment, const WantedScene& scene)
 {
+    auto saving = note_saving();
     await_picture(*scene.film, scene.until);
     auto saved = join_clip(scene, scene.from, moment.game, moment.title);
     if (!saved)
@@ -136,6 +139,23 @@ void Saver::save_moment(const Moment& moment, const WantedScene& scene)
     show_saved(*saved, {.kind = of_clips.kind,
                         .title = moment.title,
                         .detail = fmt::format("Clipped by Pexlo · {} s", std::lround(saved->clip.seconds))});
+}
+
+void Saver::finish()
+{
+    std::unique_lock lock(mutex_);
+    saved_.wait_for(lock, longest_end, [this] { return saving_ == 0; });
+}
+
+Hold Saver::note_saving()
+{
+    std::scoped_lock lock(mutex_);
+    ++saving_;
+    return Hold([this] {
+        std::scoped_lock lock(mutex_);
+        --saving_;
+        saved_.notify_all();
+    });
 }
 
 Result<> Saver::accept_request(Milliseconds pause)

@@ -1,6 +1,8 @@
 // Makes files of what is on the screen or was just now, and tells the person. All of it waits for ffmpeg.
 #pragma once
 
+#include <condition_variable>
+
 #include "calls/tones.h"
 #include "clips/recorder/film.h"
 #include "clips/recorder/recorder.h"
@@ -39,6 +41,8 @@ public:
     Result<NewClip> save_clip();
     Result<NewClip> save_screenshot();
     void save_moment(const Moment& moment, const WantedScene& scene);
+    // For the program's end: what is being saved is on the disk then, or takes too long.
+    void finish();
 
     Guarded<std::optional<ClipToast>> toast; // the last one
 
@@ -52,6 +56,7 @@ private:
     struct Wording;
     static const Wording of_clips, of_screenshots;
 
+    Hold note_saving();
     Result<> accept_request(Milliseconds pause);
     Result<Saved> join_clip(const WantedScene& wanted, std::int64_t from, const std::string& game,
                             std::string_view title);
@@ -69,6 +74,10 @@ private:
     Recorder& recorder_;
     Guarded<std::optional<Milliseconds>> last_request_;
     std::mutex joining_;
+
+    std::mutex mutex_;
+    std::condition_variable saved_;
+    int saving_ = 0; // files
 };
 
 }

@@ -21,7 +21,7 @@ namespace pexlo {
 
 namespace {
 
-constexpr auto patience = std::chrono::seconds(5);
+constexpr auto patience = std::chrono::seconds(12); // a later start waits a little longer
 
 // What the toolkit and the engine are told, unless the environment says otherwise. In arguments of our own:
 // the environment would reach every game and browser that the program starts.
