@@ -135,16 +135,19 @@ struct PlayableResult {
 struct AudioTrack {
     std::uint64_t index = 0;
     std::string title;
+    double ends = 0; // seconds, 0 where the file does not tell; not for the page
     RECORD(AudioTrack, index, title)
 };
 
 struct ClipProbe {
-    double duration = 0; // seconds
-    std::uint32_t width = 0, height = 0;
+    double duration = 0;                 // seconds
+    std::uint32_t width = 0, height = 0; // as it is shown: phones turn their pictures
     double fps = 0;
     std::uint32_t bitrateKbps = 0;
     bool hasVideo = false;
     std::vector<AudioTrack> audio;
+    std::string picture_format; // "h264"; this and the next not for the page
+    double picture_ends = 0;    // like a track's
     RECORD(ClipProbe, duration, width, height, fps, bitrateKbps, hasVideo, audio)
 };
 

@@ -76,7 +76,7 @@ Result<EditorClip> Editor::open(const std::string& id)
     bool several = opened.probe.audio.size() > 1;
     if (several && !make_folder(folder))
         return said("A folder for the sound could not be made.");
-    for (const auto& [index, title] : opened.probe.audio) {
+    for (const auto& [index, title, ends] : opened.probe.audio) {
         auto& track = opened.tracks.emplace_back(index, title);
         auto file = folder / fmt::format("track{}.m4a", index);
         if (several && encoder_.run({"-i", clip.string(), "-map", fmt::format("0:a:{}", index), "-vn", "-c:a",
@@ -100,12 +100,11 @@ Result<ExportResult> Editor::export_clip(const std::string& id, ExportRequest re
     auto file = TRY(begin_copy(recorder_.output_folder(), clip, for_discord ? "discord" : "edit",
                                recorder_.unfinished_notes));
     auto pass = for_discord ? pass_for_size(request, probe, discord_limit) : pass_for_saving(probe);
-    auto seconds = request.end - request.start;
 
     tell_progress(id, 0);
     for (int passes = 1;; ++passes) {
         auto arguments = export_arguments(encoder_, kind, clip, probe, request, pass);
-        TRY(run(joined({arguments, {"-f", "mp4", file.path().string()}}), id, seconds,
+        TRY(run(joined({arguments, {"-f", "mp4", file.path().string()}}), id, request, probe,
                 "The copy could not be made"));
         auto size = size_of(file.path());
         if (!for_discord || size <= discord_limit)
@@ -120,7 +119,7 @@ Result<ExportResult> Editor::export_clip(const std::string& id, ExportRequest re
     return ExportResult{.id = library_.register_file(path),
                         .name = path.filename().string(),
                         .size = size_of(path),
-                        .seconds = seconds,
+                        .seconds = request.end - request.start,
                         .copied = copied};
 }
 
@@ -169,7 +168,7 @@ Result<> Editor::convert(const std::string& id, const Path& clip, const Path& co
                               encoder_.video_arguments(kind, kbps, usual_fps(probe)),
                               {"-c:a", "aac", "-b:a", "192k", "-movflags", "+faststart"},
                               {"-f", "mp4", part.string()}}),
-                      id, probe.duration, "This clip could not be made playable");
+                      id, {.end = probe.duration}, probe, "This clip could not be made playable");
     if (result && size_of(part) == 0)
         result = said("The copy came out empty.");
     if (std::error_code error; result && (std::filesystem::rename(part, copy, error), error))
@@ -185,18 +184,19 @@ void Editor::tell_progress(const std::string& id, double fraction)
     core_.emit(events::clips_progress, ClipProgress{id, std::clamp(fraction, 0.0, 1.0)});
 }
 
-Result<> Editor::run(const Arguments& arguments, const std::string& id, double seconds,
-                     std::string_view wanted)
+Result<> Editor::run(const Arguments& arguments, const std::string& id, const ExportRequest& part,
+                     const ClipProbe& probe, std::string_view wanted)
 {
     double done = 0;
     auto run = encoder_.run(arguments, {.on_progress = [&](double now) {
                                 done = now;
-                                tell_progress(id, done / seconds);
+                                tell_progress(id, done / (part.end - part.start));
                             }});
     if (!run)
         return failure_for_person(wanted, run.error());
-    // Where a file was cut off between two pictures, ffmpeg takes that for its end.
-    if (done < seconds - longest_shortfall)
+    // Where a file was cut off between two pictures, ffmpeg takes that for its end. Which track's end it
+    // tells depends on its version.
+    if (done < least_length(part, probe) - longest_shortfall)
         return said("That video ends too early.");
     return {};
 }

@@ -20,8 +20,9 @@ private:
     Result<Path> find_for_editing(const std::string& id);
     Result<> convert(const std::string& id, const Path& clip, const Path& copy);
     void tell_progress(const std::string& id, double fraction);
-    // Makes a video of that length, or says that what was wanted could not be done.
-    Result<> run(const Arguments& arguments, const std::string& id, double seconds, std::string_view wanted);
+    // Makes a video of that part, or says that what was wanted could not be done.
+    Result<> run(const Arguments& arguments, const std::string& id, const ExportRequest& part,
+                 const ClipProbe& probe, std::string_view wanted);
 
     Core& core_;
     Encoder& encoder_;

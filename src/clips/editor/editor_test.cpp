@@ -13,12 +13,18 @@ const ClipProbe match{600, 1920, 1080, 60, 16'000, true, {{0, "Game"}, {1, "Disc
 class EditorTest : public ClipsTest {
 protected:
     // Of an odd size, as a window's recording may be.
-    std::string lay_video(const std::string& name)
+    std::string lay_video(const std::string& name, const Arguments& more = {"-c:v", "mpeg4"})
     {
         make_folder(folder);
-        EXPECT_TRUE(clips().encoder.run({"-f", "lavfi", "-i", "testsrc=size=65x37:duration=3", "-c:v",
-                                         "mpeg4", (folder / name).string()}));
+        EXPECT_TRUE(clips().encoder.run(joined(
+            {{"-f", "lavfi", "-i", "testsrc=size=65x37:duration=3"}, more, {(folder / name).string()}})));
         return clips().library.register_file(folder / name);
+    }
+    ClipProbe exported(const std::string& id, const ExportRequest& request)
+    {
+        auto copy = clips().editor.export_clip(id, request);
+        EXPECT_TRUE(copy) << sentence(copy);
+        return clips().editor.open(copy.value().id).value().probe;
     }
 
     Path folder = pc.folders->videos() / "Medal" / "Drumlin";
@@ -69,6 +75,32 @@ TEST_F(EditorTest, CopiesOfAnotherProgramsClipGoToTheOwnFolder)
     EXPECT_FALSE(playable.cached);
     EXPECT_EQ(clips().editor.open(playable.id).value().probe.width, 64);
     EXPECT_EQ(clips().editor.make_playable(id), (PlayableResult{playable.id, true}));
+}
+
+TEST_F(EditorTest, AMutedCopyEndsWithThePicture)
+{
+    for (const auto* name : {"longer sound.mp4", "longer sound.mkv"}) {
+        auto id = lay_video(name, {"-f", "lavfi", "-i", "sine=duration=6", "-c:v", "mpeg4"});
+        EXPECT_NEAR(exported(id, {.end = 6, .tracks = {{.index = 0, .mute = true}}}).duration, 3, 0.1)
+            << name;
+    }
+}
+
+TEST_F(EditorTest, APictureThatMp4CannotHoldIsConverted)
+{
+    EXPECT_EQ(exported(lay_video("page.webm", {"-c:v", "libvpx"}), {.end = 3}).picture_format, "h264");
+}
+
+TEST_F(EditorTest, APicturesPartIsTakenAsItIsShown)
+{
+    auto id = lay_video("phone.mp4");
+    // A phone that was held upright films lying down, and notes in the file how to turn that.
+    auto file = read_file(folder / "phone.mp4").value();
+    constexpr char quarter_turn[] = "\0\0\0\0\0\1\0\0\0\0\0\0\377\377\0\0";
+    file.replace(file.find("tkhd") + 44, sizeof quarter_turn - 1, quarter_turn, sizeof quarter_turn - 1);
+    ASSERT_TRUE(replace_file(folder / "phone.mp4", file));
+    auto probe = exported(id, {.end = 2, .crop = Crop{4, 24, 32, 40}});
+    EXPECT_EQ(std::pair(probe.width, probe.height), std::pair(32u, 40u));
 }
 
 TEST_F(EditorTest, WhatStaysTooLargeIsTriedThreeTimesAndRemoved)

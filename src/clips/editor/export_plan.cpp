@@ -11,6 +11,7 @@ namespace pexlo {
 namespace {
 
 constexpr double least_bits_per_pixel = 0.06;
+constexpr std::string_view formats_of_mp4[] = {"h264", "hevc", "av1", "vp9", "mpeg4"};
 
 PixelSize even(PixelSize size)
 {
@@ -31,7 +32,8 @@ std::uint32_t rounded_between(double value, double lowest, double highest)
 bool keeps_whole_picture(const ExportRequest& request, const ClipProbe& probe)
 {
     return request.target == ExportTarget::Save && !request.crop && request.start < 0.05 &&
-           probe.duration - request.end < 0.05;
+           probe.duration - request.end < 0.05 &&
+           std::ranges::find(formats_of_mp4, probe.picture_format) != std::end(formats_of_mp4);
 }
 
 std::string picture_filters(const ExportRequest& request, const ClipProbe& probe, const ExportPass& pass,
@@ -92,6 +94,16 @@ std::vector<TrackMix> heard_tracks(const ExportRequest& request, const ClipProbe
             tracks.push_back({track.index});
     std::erase_if(tracks, [](const auto& track) { return track.mute || track.volume <= 0; });
     return tracks;
+}
+
+double least_length(const ExportRequest& request, const ClipProbe& probe)
+{
+    std::vector<double> ends{probe.picture_ends};
+    for (const auto& track : heard_tracks(request, probe))
+        ends.push_back(probe.audio[track.index].ends);
+    std::erase(ends, 0);
+    ends.push_back(request.end);
+    return std::ranges::min(ends) - request.start;
 }
 
 std::uint32_t usual_fps(const ClipProbe& probe)

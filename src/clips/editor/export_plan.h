@@ -9,6 +9,8 @@ namespace pexlo {
 // Fitted to the clip, or why it does not fit.
 Result<ExportRequest> checked_request(ExportRequest request, const ClipProbe& probe);
 std::vector<TrackMix> heard_tracks(const ExportRequest& request, const ClipProbe& probe);
+// How many seconds of the part each written track holds at least.
+double least_length(const ExportRequest& request, const ClipProbe& probe);
 
 struct ExportPass {
     std::optional<PixelSize> scale; // none: as it is after cropping

@@ -216,8 +216,9 @@ Result<Bytes> Encoder::run(const Arguments& arguments, const EncoderRun& how)
 
 Result<ClipProbe> Encoder::probe(const Path& file)
 {
-    const char* facts = "format=duration,bit_rate:stream=codec_type,width,height,avg_frame_rate:"
-                        "stream_tags=title,handler_name";
+    const char* facts = "format=duration,bit_rate:"
+                        "stream=codec_type,codec_name,duration,width,height,avg_frame_rate:"
+                        "stream_tags=title,handler_name,DURATION:stream_side_data=rotation";
     auto report =
         run_tool(Tool::Ffprobe, {"-v", "error", "-show_entries", facts, "-of", "json", file.string()}, {});
     if (!report && report.error() != not_started().error())

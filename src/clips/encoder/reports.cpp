@@ -61,6 +61,22 @@ double frame_rate(std::string_view text)
     return divisor > 0 ? amount(text.substr(0, slash)) / divisor : 0;
 }
 
+// MP4 has it in seconds, Matroska as "00:00:04.023000000".
+double end_of_track(const json& stream)
+{
+    auto parts = split(text_of(member(member(stream, "tags"), "DURATION")), ':');
+    return parts.size() == 3 ? amount(parts[0]) * 3600 + amount(parts[1]) * 60 + amount(parts[2])
+                             : amount(text_of(member(stream, "duration")));
+}
+
+bool is_turned(const json& stream)
+{
+    for (const auto& data : member(stream, "side_data_list"))
+        if (const auto& rotation = member(data, "rotation"); rotation.is_number())
+            return std::lround(std::abs(rotation.get<double>())) % 180 == 90;
+    return false;
+}
+
 }
 
 void append_to_log(std::string& log, std::string_view bytes)
@@ -123,13 +139,18 @@ Result<ClipProbe> parse_clip_probe(std::string_view report)
     for (const auto& stream : member(facts, "streams")) {
         auto type = text_of(member(stream, "codec_type"));
         if (type == "audio") {
-            probe.audio.push_back(
-                {probe.audio.size(), track_title(member(stream, "tags"), probe.audio.size())});
+            probe.audio.push_back({.index = probe.audio.size(),
+                                   .title = track_title(member(stream, "tags"), probe.audio.size()),
+                                   .ends = end_of_track(stream)});
         } else if (type == "video" && !probe.hasVideo) {
             probe.width = count_of(member(stream, "width"));
             probe.height = count_of(member(stream, "height"));
             probe.fps = frame_rate(text_of(member(stream, "avg_frame_rate")));
             probe.hasVideo = probe.width != 0 && probe.height != 0;
+            if (is_turned(stream))
+                std::swap(probe.width, probe.height);
+            probe.picture_format = text_of(member(stream, "codec_name"));
+            probe.picture_ends = end_of_track(stream);
         }
     }
     return probe;
