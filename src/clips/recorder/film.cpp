@@ -6,6 +6,12 @@
 
 namespace pexlo {
 
+namespace {
+
+constexpr std::uintmax_t most_for_others = 100 << 20; // bytes
+
+}
+
 Film::Film(Path the_folder, std::vector<std::string> the_tracks, std::int64_t began)
     : folder(std::move(the_folder)), tracks(std::move(the_tracks)), began_(began)
 {}
@@ -23,6 +29,24 @@ void Film::forget_before(std::int64_t time)
     for (const auto& piece : all().pieces)
         if (end_of(piece) <= time)
             discard(folder / piece);
+}
+
+bool Film::leave_room()
+{
+    std::error_code unknown;
+    auto disk = std::filesystem::space(folder, unknown);
+    if (unknown)
+        return true;
+    auto for_others = std::min(most_for_others, disk.capacity / 20), wanted = for_others;
+    // A clip of all of it must fit on the disk, and what is filmed meanwhile.
+    for (const auto& piece : clip_folder_files(folder))
+        wanted += 2 * piece.size;
+    auto pieces = all().pieces;
+    if (pieces.size() <= 1)
+        return disk.available >= for_others / 2;
+    if (disk.available < wanted)
+        forget_before(end_of(pieces.front()));
+    return true;
 }
 
 Hold Film::keep_from(std::int64_t time)

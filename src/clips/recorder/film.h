@@ -33,6 +33,8 @@ public:
     void set_beginning(std::int64_t first_picture) { began_ = first_picture; }
     void end() { has_ended_ = true; }
     void forget_before(std::int64_t time);
+    // While the disk has little room, the oldest piece goes at each call. False when that did not help.
+    bool leave_room();
 
     // Nothing from that time on is forgotten while this is held, and the film stays also when its recording
     // has ended.

@@ -90,6 +90,8 @@ std::optional<std::string> Recording::watch()
         return failure;
     if (age() > longest_hold)
         release_sound(std::nullopt);
+    if (!film_->leave_room())
+        return std::string(disk_is_full);
     has_begun_ = has_begun_ || !film_->all().pieces.empty();
     if (!has_begun_ && age() > longest_start)
         return "ffmpeg stopped unexpectedly.";
