@@ -215,6 +215,18 @@ TEST_F(RecorderTest, AClipIsWholeWhereTheEncoderLags)
     EXPECT_EQ(saved->seconds, 10);
 }
 
+TEST_F(RecorderTest, BeginsAnewWhereTheEncoderStaysBehind)
+{
+    apply();
+    film(Seconds(4));
+    auto first = children->last_started.load();
+    pass(Seconds(12));
+    pass(Seconds(10));
+    EXPECT_EQ(children->last_started, first) << "it may still catch up";
+    pass();
+    EXPECT_NE(children->last_started, first);
+}
+
 TEST_F(RecorderTest, AMomentBecomesAClipWithItsMarker)
 {
     apply();

@@ -14,7 +14,7 @@ namespace pexlo {
 namespace {
 
 constexpr Milliseconds longest_hold = Seconds(10), longest_start = Seconds(40), longest_clock_jump{200},
-                       longest_pause = Seconds(30);
+                       longest_pause = Seconds(30), longest_lag = Seconds(10);
 constexpr std::uint64_t most_waiting_bytes = 256 << 20; // of pictures before the encoder
 
 }
@@ -100,7 +100,7 @@ std::optional<std::string> Recording::watch()
 
 bool Recording::is_outdated(const RecorderSettings& settings)
 {
-    return clock_was_set() || pc_has_slept() || !records_alike(settings, settings_) ||
+    return clock_was_set() || pc_has_slept() || stays_behind() || !records_alike(settings, settings_) ||
            recorded_monitor(*core_.system.screens, settings.monitor) != area_;
 }
 
@@ -118,6 +118,15 @@ bool Recording::pc_has_slept()
 {
     auto now = core_.clock->uptime();
     return now - std::exchange(looked_at_, now) > longest_pause;
+}
+
+// Where ffmpeg gets no more of the processor than it needs, it never makes up for a time when it got less.
+bool Recording::stays_behind()
+{
+    auto now = core_.clock->uptime();
+    bool is_behind = has_begun_ && Milliseconds(core_.clock->unix_millis() - film_->reaches()) > longest_lag;
+    behind_since_ = is_behind ? std::optional(behind_since_.value_or(now)) : std::nullopt;
+    return is_behind && now - *behind_since_ > longest_lag;
 }
 
 Arguments Recording::arguments(const Encoder& encoder) const

@@ -21,7 +21,7 @@ public:
 
     // Looks after it, twice a second. None while all is well, else why it has stopped.
     std::optional<std::string> watch();
-    // It would now be made differently, or can no longer keep picture and sound together.
+    // It would now be made differently, can no longer keep picture and sound together, or stays behind.
     bool is_outdated(const RecorderSettings& settings);
 
     const std::shared_ptr<Film>& film() const { return film_; }
@@ -35,6 +35,7 @@ private:
     Arguments arguments(const Encoder& encoder) const;
     bool clock_was_set();
     bool pc_has_slept();
+    bool stays_behind();
     void release_sound(std::optional<std::int64_t> first_picture);
 
     Core& core_;
@@ -46,6 +47,7 @@ private:
     std::shared_ptr<Film> film_;
     bool has_begun_ = false, clock_looked_set_ = false;
     Milliseconds looked_at_;
+    std::optional<Milliseconds> behind_since_;
     std::vector<std::unique_ptr<SoundTrack>> tracks_;
     std::unique_ptr<EncoderProcess> process_;
 };
