@@ -6,6 +6,7 @@
 #include "api/client.h"
 #include "base/change.h"
 #include "base/text.h"
+#include "clips/clips.h"
 #include "connection/connection.h"
 #include "connection/pairing.h"
 #include "core/app_state.h"
@@ -41,7 +42,7 @@ Settings settings_set(Core& core, Change<Settings> change)
     return settings;
 }
 
-// For the settings of the features that depend on it.
+// For the pages of the features that depend on it.
 Result<bool> desktop_lacks(Core& core, std::string what)
 {
     if (what == "sound")
@@ -52,6 +53,8 @@ Result<bool> desktop_lacks(Core& core, std::string what)
         return core.system.secrets->stays_locked();
     if (what == "accessibility")
         return !core.system.accessibility->available();
+    if (what == "encoder")
+        return !core.clips->encoder.is_installed();
     return rejected(400);
 }
 

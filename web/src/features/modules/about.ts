@@ -1,14 +1,16 @@
 // What the well-known add-ons are for, in the words that help to choose.
 
 import { Clapperboard, KeyRound, MessagesSquare, ShieldCheck } from "lucide-vue-next";
-import type { Component } from "vue";
-import type { ModuleView } from "@/bridge";
+import { type Component, ref } from "vue";
+import { invoke, type ModuleView } from "@/bridge";
 import { iconNamed } from "@/kit/icons";
 
 interface About {
     line: string;
     points: string[];
 }
+
+const ENCODER = "The first recording downloads a small video component, once";
 
 const KNOWN: Record<string, About> = {
     community: {
@@ -24,7 +26,7 @@ const KNOWN: Record<string, About> = {
         points: [
             "Records the last minutes in the background; a hotkey saves them as a clip",
             "Trim a clip, mute a track, and share it. Clips from Medal and Steam are found too",
-            "The first recording downloads a small video component, once",
+            ENCODER,
         ],
     },
     vault: {
@@ -37,8 +39,16 @@ const KNOWN: Record<string, About> = {
     },
 };
 
-export function aboutModule({ id, description }: ModuleView): About {
-    return (Object.hasOwn(KNOWN, id) && KNOWN[id]) || { line: description, points: [] };
+export function useAbout() {
+    const lacksEncoder = ref(false); // most systems bring it
+    invoke("desktop_lacks", { what: "encoder" }).then(
+        (lacks) => (lacksEncoder.value = lacks),
+        () => {}, // said in its time by the recorder
+    );
+    return ({ id, description }: ModuleView): About => {
+        const { line, points } = (Object.hasOwn(KNOWN, id) && KNOWN[id]) || { line: description, points: [] };
+        return { line, points: points.filter((point) => point !== ENCODER || lacksEncoder.value) };
+    };
 }
 
 const ICONS: Record<string, Component> = { community: MessagesSquare, clips: Clapperboard, vault: KeyRound, admin: ShieldCheck };

@@ -37,6 +37,14 @@ test("a script reaches its features' commands and events, and no others", async 
     expect(heard).toEqual(["vault:changed", "community:message.create"]);
 });
 
+test.each([true, false])("the encoder's download is announced where the system lacks it (%s)", async (lacks) => {
+    fakeNative({ desktop_lacks: ({ what }: { what: string }) => what === "encoder" && lacks });
+    const about = (await import("./about")).useAbout();
+    await vi.advanceTimersByTimeAsync(0);
+    const { points } = about({ id: "clips" } as ModuleView);
+    expect(points.some((point) => point.includes("downloads"))).toBe(lacks);
+});
+
 test.each([
     ["hd", 60, 2_560_000],
     ["fhd", 30, 3_000_000],
