@@ -36,6 +36,16 @@ import { until } from "./driver.mjs";
 
 const home = mkdtempSync(join(tmpdir(), `it's "50%d"\n|a-`));
 const recorderIn = (home) => join(home, "data/net.pexlo.desktop/module-data/clips/recorder");
+const list = (folder) => (existsSync(folder) ? readdirSync(folder) : []);
+/** What is recorded, in its order. A recorder that begins anew, as on a busy machine, does so in another folder. */
+function piecesIn(home) {
+    const buffer = join(recorderIn(home), "buffer");
+    return list(buffer).flatMap((film) =>
+        list(join(buffer, film))
+            .sort()
+            .map((name) => join(buffer, film, name)),
+    );
+}
 let studio, main, clip, file;
 
 before(async () => ({ main } = studio = await openStudio({ data: home, env: { PATH: "/nowhere" } })));
@@ -73,12 +83,10 @@ test("the key saves the last seconds without a hole, game and Discord each on a 
     await studio.record();
     await studio.buffered(2);
     // What a clip ends with lies in the last piece: it must be on the disk before that is complete.
-    const buffer = join(recorderIn(home), "buffer");
-    const film = join(buffer, readdirSync(buffer)[0]);
     const sizes = new Set();
     await until(() => {
-        const last = readdirSync(film).sort().at(-1);
-        sizes.add(`${last} ${statSync(join(film, last)).size}`);
+        const last = piecesIn(home).at(-1);
+        sizes.add(`${last} ${last && statSync(last, { throwIfNoEntry: false })?.size}`);
         return [...sizes].filter((one) => one.startsWith(last)).length > 3;
     }, "the last piece to grow");
 
@@ -268,15 +276,20 @@ test("a full disk gets a sentence and leaves no half file; with room again the c
     await ffmpeg("-xerror", "-i", await studio.fileOf(await studio.save("clips_clip_now")), "-f", "null", "-");
 });
 
-test("the end of the program ends the recording and takes its pieces along", async () => {
+test("the end of the program finishes a clip, ends the recording and takes its pieces along", async () => {
     const [encoder] = await encodersOf(studio.pexlo.pid);
     assert.ok(isAlive(encoder));
+    const folder = join((await studio.state()).folder, "Desktop");
+    const before = list(folder);
+    studio.save("clips_clip_now").catch(() => {}); // the page does not live to hear the answer
+    const begun = await until(() => list(folder).find((name) => !before.includes(name)), "the clip to be begun");
     assert.equal(await studio.pexlo.stop(), 0);
+    await ffmpeg("-xerror", "-i", join(folder, begun.replace(/\.part$/, "")), "-f", "null", "-");
     assert.deepEqual([isAlive(encoder), readdirSync(recorderIn(home)).sort()], [false, ["ffmpeg", "proxies", "recorder.json"]]);
 });
 
 test("without a sound server the tracks are silent; a recording outlasts a full disk, but not kill -9", async (t) => {
-    const quiet = await openStudio({ size: "320x180", sound: false });
+    const quiet = await openStudio({ sound: false, shows: "scenery" });
     t.after(quiet.close);
     const disk = await smallDisk(quiet);
     if (disk) {
@@ -289,6 +302,8 @@ test("without a sound server the tracks are silent; a recording outlasts a full 
         disk.free();
     }
     await quiet.record({ mic: true });
+    // Without its oldest pieces going sooner, the disk would be full by then.
+    if (disk) await until(() => piecesIn(quiet.pexlo.home).some((piece) => piece.endsWith("07.ts")), "the eighth piece");
     await quiet.buffered(2);
     const silent = await quiet.fileOf(await quiet.save("clips_clip_now"));
     assert.deepEqual(await Promise.all([0, 1, 2].map((track) => pitches(silent, track))), [[], [], []]);
