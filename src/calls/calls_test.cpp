@@ -328,4 +328,18 @@ TEST_F(CallsTest, TheKeysWorkAfterAStartWithoutAPage)
     EXPECT_FALSE(keys->press("F8"));
 }
 
+TEST_F(CallsTest, AllKeysRestWhileThePersonChoosesOne)
+{
+    core->calls->keys.set_overlay_key("F9");
+    core->calls->keys.set({{"mute", "F8"}}, true);
+    EXPECT_FALSE(keys->press("F8"));
+    EXPECT_FALSE(keys->press("F9"));
+    core->calls->keys.set({{"leave", "F8"}}, true);
+    EXPECT_FALSE(keys->press("F8"));
+    core->calls->keys.set({{"leave", "F8"}});
+    EXPECT_TRUE(keys->press("F8"));
+    EXPECT_TRUE(keys->press("F9"));
+    EXPECT_THAT(sent("keybind"), ElementsAre("\"leave\""));
+}
+
 }

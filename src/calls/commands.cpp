@@ -124,9 +124,9 @@ Result<> call_tone(Core& core, std::string name)
     return {};
 }
 
-std::vector<BoundKey> keybinds_set(Core& core, std::vector<KeyBinding> bindings)
+std::vector<BoundKey> keybinds_set(Core& core, std::vector<KeyBinding> bindings, std::optional<bool> resting)
 {
-    return core.calls->keys.set(std::move(bindings));
+    return core.calls->keys.set(std::move(bindings), resting.value_or(false));
 }
 
 }

@@ -36,13 +36,18 @@ std::string_view key_for(const std::vector<KeyBinding>& bindings, std::string_vi
 
 }
 
-std::vector<BoundKey> VoiceKeys::set(std::vector<KeyBinding> bindings)
+std::vector<BoundKey> VoiceKeys::set(std::vector<KeyBinding> bindings, bool resting)
 {
     std::scoped_lock lock(applying_);
     if (to_json(bindings) != to_json(bindings_))
         (void)core_.store->keep(stored_as, bindings);
     bindings_ = std::move(bindings);
-    return apply();
+    if (resting && !rest_ && !ended_)
+        rest_ = core_.system.keys->rest();
+    auto rows = apply();
+    if (!resting)
+        rest_.reset();
+    return rows;
 }
 
 void VoiceKeys::restore()
@@ -58,6 +63,7 @@ void VoiceKeys::let_go()
     std::scoped_lock lock(applying_);
     ended_ = true;
     holds_.clear();
+    rest_.reset();
 }
 
 void VoiceKeys::set_overlay_key(std::string key)

@@ -14,7 +14,8 @@ public:
     explicit VoiceKeys(Core& core) : core_(core) {}
 
     // One row for each action, with the reason where its key cannot be had. They are kept for the next start.
-    std::vector<BoundKey> set(std::vector<KeyBinding> bindings);
+    // While the page asks the person for a key, all that Pexlo holds rest: the pressed one may be among them.
+    std::vector<BoundKey> set(std::vector<KeyBinding> bindings, bool resting = false);
     // Started in the background, the program has no page that would send them.
     void restore();
     void let_go(); // for good
@@ -35,6 +36,7 @@ private:
     std::vector<KeyBinding> bindings_;
     std::string overlay_key_;
     std::vector<Hold> holds_;
+    std::optional<Hold> rest_;
     bool ended_ = false;
 };
 

@@ -22,6 +22,9 @@ public:
     // front still gets it. Letting go of the watch while it is held tells the end.
     virtual Hold watch(KeyCombo combo, std::function<void(bool held)> changed) = 0;
 
+    // For as long as this lives, the program in front gets every key, and none does anything here.
+    virtual Hold rest() = 0;
+
 protected:
     static auto taken_already() { return said("Another program already uses that key."); }
 };

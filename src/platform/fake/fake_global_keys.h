@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <set>
 
@@ -28,9 +29,17 @@ public:
         });
     }
 
+    Hold rest() override
+    {
+        resting_ = true;
+        return Hold([this] { resting_ = false; });
+    }
+
     // False when nobody has taken it.
     bool press(const std::string& text)
     {
+        if (resting_)
+            return false;
         auto taken = taken_.copy();
         if (taken.contains(text))
             taken[text]();
@@ -39,7 +48,7 @@ public:
     void hold(const std::string& text, bool held)
     {
         auto watched = watched_.lock();
-        if (auto watch = watched->find(text); watch != watched->end())
+        if (auto watch = watched->find(text); watch != watched->end() && !(held && resting_))
             if (std::exchange(watch->second.held, held) != held)
                 watch->second.changed(held);
     }
@@ -53,6 +62,7 @@ private:
     };
     Guarded<std::map<std::string, std::function<void()>>> taken_;
     Guarded<std::map<std::string, Watch>> watched_;
+    std::atomic<bool> resting_ = false;
 };
 
 }

@@ -182,6 +182,8 @@ public:
         auto wanted = grab_for(combo);
         if (std::ranges::find(taken_, wanted, &Taken::grab) != taken_.end() || !grab(wanted))
             return std::nullopt;
+        if (resting_)
+            ungrab(wanted);
         taken_.push_front({combo, std::move(pressed), wanted});
         follow();
         return taken_.begin();
@@ -210,6 +212,15 @@ public:
         follow();
     }
 
+    void rest(bool on)
+    {
+        resting_ = on;
+        for (const auto& taken : taken_)
+            on ? ungrab(taken.grab) : void(grab(taken.grab));
+        see_what_is_down(); // the key that ended the rest may not have been heard of yet
+        tell_watchers();
+    }
+
     void handle(const xcb_generic_event_t& event)
     {
         while (Owned<xcb_generic_event_t>(xcb_poll_for_event(grabber_.connection())))
@@ -224,7 +235,7 @@ public:
             return; // it repeats
         down_[raw.detail] = is_press;
         for (const auto& taken : taken_)
-            if (is_press && taken.grab.code == raw.detail &&
+            if (is_press && !resting_ && taken.grab.code == raw.detail &&
                 taken.combo.modifiers == layout_.modifiers_among(down_))
                 taken.pressed();
         tell_watchers();
@@ -268,6 +279,11 @@ private:
         if (wanted)
             mask.events = XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE;
         xcb_input_xi_select_events(connection(), screen().root, 1, &mask.head);
+        see_what_is_down();
+    }
+
+    void see_what_is_down()
+    {
         if (auto now = ask(xcb_query_keymap, xcb_query_keymap_reply))
             for (std::size_t code = 0; code < down_.size(); ++code)
                 down_[code] = now->keys[code / 8] >> (code % 8) & 1;
@@ -283,14 +299,15 @@ private:
                 ungrab(std::exchange(taken.grab, now));
                 moved.push_back(&taken);
             }
-        for (auto* taken : moved)
-            grab(taken->grab);
+        if (!resting_)
+            for (auto* taken : moved)
+                grab(taken->grab);
     }
 
     void tell_watchers()
     {
         for (auto& watched : watched_) {
-            bool held = down_[layout_.code_of(watched.combo.key)] &&
+            bool held = !resting_ && down_[layout_.code_of(watched.combo.key)] &&
                         (watched.combo.modifiers & ~layout_.modifiers_among(down_)) == 0;
             if (std::exchange(watched.held, held) != held)
                 watched.changed(held);
@@ -299,7 +316,7 @@ private:
 
     // While its grab is in force, a connection gets no raw events: it would never learn of the release.
     XServer grabber_;
-    bool usable_ = false, following_ = false;
+    bool usable_ = false, following_ = false, resting_ = false;
     std::uint8_t xkb_event_ = 0;
     Layout layout_;
     Keys down_;
@@ -330,6 +347,18 @@ public:
     {
         std::scoped_lock lock(mutex_);
         return connect() ? hold_of(keyboard_->watch(combo, std::move(changed))) : Hold();
+    }
+
+    Hold rest() override
+    {
+        std::scoped_lock lock(mutex_);
+        if (!connect())
+            return {};
+        keyboard_->rest(true);
+        return Hold([this] {
+            std::scoped_lock lock(mutex_);
+            keyboard_->rest(false);
+        });
     }
 
 private:

@@ -93,6 +93,25 @@ TEST_F(GlobalKeysTest, AWatchedKeyIsHeldWithFurtherModifiersAndEndsWithItsWatch)
     EXPECT_EQ(after("keyup ctrl+shift+v"), "up down up ");
 }
 
+TEST_F(GlobalKeysTest, WhileTheyRestKeysDoNothingAndReachTheProgramInFront)
+{
+    auto mute = take("Ctrl+M");
+    auto talk = watch("V");
+    auto is_free = [&] {
+        auto other_program = linux_global_keys();
+        return other_program->take(combo("Ctrl+M"), [] {}) && other_program->take(combo("Ctrl+K"), [] {});
+    };
+    EXPECT_EQ(after("keydown v"), "down ");
+    auto rest = keys->rest();
+    auto chosen_meanwhile = take("Ctrl+K");
+    EXPECT_TRUE(is_free());
+    EXPECT_EQ(std::system("xdotool keydown ctrl keydown m keydown k"), 0);
+    rest = {};
+    EXPECT_FALSE(is_free());
+    EXPECT_EQ(after("keyup m keyup k keyup ctrl keyup v"), "up down up ");
+    EXPECT_EQ(after("key ctrl+m ctrl+k"), "Ctrl+M Ctrl+K ");
+}
+
 TEST_F(GlobalKeysTest, ALetterFollowsTheLayout)
 {
     auto key = take("Ctrl+Z");

@@ -31,6 +31,7 @@ export const WINDOW_SHORTCUTS = [
 ] as const;
 
 export type GlobalAction = (typeof GLOBAL_ACTIONS)[number]["id"] | "ptt";
+export const GLOBAL_KEYS: GlobalAction[] = [...GLOBAL_ACTIONS.map(({ id }) => id), "ptt"];
 export type WindowShortcut = (typeof WINDOW_SHORTCUTS)[number]["id"];
 
 export interface KeyBindings extends Record<GlobalAction, string> {
@@ -51,10 +52,7 @@ export function sanitiseKeys(value: unknown): KeyBindings {
     const shortcut = (text: unknown, initial: string) => (text === "" || canBeShortcut(name(text)) ? name(text) : initial);
     const release = typeof from.release === "number" && Number.isFinite(from.release) ? from.release : 200;
     return {
-        ...(Object.fromEntries([...GLOBAL_ACTIONS.map(({ id }) => id), "ptt"].map((id) => [id, name(from[id])])) as Record<
-            GlobalAction,
-            string
-        >),
+        ...(Object.fromEntries(GLOBAL_KEYS.map((id) => [id, name(from[id])])) as Record<GlobalAction, string>),
         window: Object.fromEntries(WINDOW_SHORTCUTS.map(({ id, initial }) => [id, shortcut(inWindow[id], initial)])) as Record<
             WindowShortcut,
             string
@@ -65,10 +63,21 @@ export function sanitiseKeys(value: unknown): KeyBindings {
 
 export const keyBindings = storedRecord("pexlo.keybinds", sanitiseKeys);
 
-/** A key does one thing: whatever had it before goes without. */
+export function setGlobalKey(action: GlobalAction, name: string) {
+    freeKey(name);
+    keyBindings[action] = name;
+}
+
 export function setShortcut(shortcut: WindowShortcut, name: string) {
-    for (const { id } of WINDOW_SHORTCUTS) if (name && keyBindings.window[id] === name) keyBindings.window[id] = "";
+    freeKey(name);
     keyBindings.window[shortcut] = name;
+}
+
+/** A key does one thing: whatever had it before goes without. */
+function freeKey(name: string) {
+    if (!name) return;
+    for (const action of GLOBAL_KEYS) if (keyBindings[action] === name) keyBindings[action] = "";
+    for (const { id } of WINDOW_SHORTCUTS) if (keyBindings.window[id] === name) keyBindings.window[id] = "";
 }
 
 /** Runs the window's shortcuts until the returned function is called. */

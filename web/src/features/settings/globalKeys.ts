@@ -1,29 +1,36 @@
 // The keys that work inside a game too: the native side takes them, or says why it cannot.
 
-import { reactive, watch } from "vue";
+import { reactive, ref, watch } from "vue";
 import { invoke } from "@/bridge";
-import { GLOBAL_ACTIONS, keyBindings, type GlobalAction } from "@/prefs/keys";
+import { GLOBAL_KEYS, keyBindings, type GlobalAction } from "@/prefs/keys";
 import { tellFailure } from "@/store";
 
-const ACTIONS: GlobalAction[] = [...GLOBAL_ACTIONS.map(({ id }) => id), "ptt"];
+/** A field waits for a key: whichever is pressed reaches it, and does nothing else. */
+export const keysRest = ref(false);
+
+/** Taken from the window's shortcuts too; none while there is no panel. */
+export const overlayKey = ref("");
 
 export const keyErrors = reactive<Partial<Record<GlobalAction, string>>>({});
 
 /** Registers the keys now and after each change. */
 export function startGlobalKeys() {
-    watch(() => ACTIONS.map((action) => keyBindings[action]).join("\n"), register, { immediate: true });
+    watch(() => [keysRest.value, ...GLOBAL_KEYS.map((action) => keyBindings[action])].join("\n"), registerKeys, {
+        immediate: true,
+    });
 }
 
-async function register() {
-    const bindings = ACTIONS.map((action) => ({ action, key: keyBindings[action] }));
+export async function registerKeys() {
+    const bindings = GLOBAL_KEYS.map((action) => ({ action, key: keyBindings[action] }));
     try {
-        const taken = await invoke("keybinds_set", { bindings });
-        for (const { action, key, error } of taken as { action: GlobalAction; key: string; error: string | null }[]) {
-            if (!ACTIONS.includes(action)) continue; // the overlay's key belongs to its own settings
-            if (error) keyErrors[action] = error;
+        for (const { action, key, error } of await invoke("keybinds_set", { bindings, resting: keysRest.value })) {
+            if (action === "overlay") overlayKey.value = error ? "" : key;
+            const sent = bindings.find((binding) => binding.action === action);
+            if (!sent || sent.key !== keyBindings[sent.action]) continue; // another one was chosen meanwhile
+            if (error) keyErrors[sent.action] = error;
             else {
-                delete keyErrors[action];
-                keyBindings[action] = key;
+                delete keyErrors[sent.action];
+                keyBindings[sent.action] = key;
             }
         }
     } catch (failure) {

@@ -1,15 +1,15 @@
 // The keys that do something from anywhere.
 
 import { computed } from "vue";
-import { GLOBAL_ACTIONS, keyBindings, setShortcut, WINDOW_SHORTCUTS, type GlobalAction } from "@/prefs/keys";
-import { keyErrors } from "../globalKeys";
+import { GLOBAL_ACTIONS, keyBindings, setGlobalKey, setShortcut, WINDOW_SHORTCUTS, type GlobalAction } from "@/prefs/keys";
+import { keyErrors, overlayKey } from "../globalKeys";
 import type { Setting, SettingsSection } from "../setting";
 
 const globalKey = (action: GlobalAction, label: string, about: string): Setting => ({
     label,
     about,
     control: { kind: "key", inWindow: false },
-    value: computed({ get: () => keyBindings[action], set: (name) => (keyBindings[action] = name) }),
+    value: computed({ get: () => keyBindings[action], set: (name) => setGlobalKey(action, name) }),
     problem: () => keyErrors[action],
 });
 
@@ -35,6 +35,10 @@ export const keys: SettingsSection[] = [
             label,
             control: { kind: "key", inWindow: true },
             value: computed({ get: () => keyBindings.window[id], set: (name) => setShortcut(id, name) }),
+            problem: () =>
+                overlayKey.value && keyBindings.window[id] === overlayKey.value
+                    ? 'That key already does "Open the overlay".'
+                    : null,
         })),
     },
 ];

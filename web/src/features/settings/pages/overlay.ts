@@ -5,6 +5,7 @@ import { invoke, type OverlaySettings } from "@/bridge";
 import { choice, flag, text, whole } from "@/prefs/fields";
 import { tellFailure } from "@/store";
 import { DEFAULT_OVERLAY } from "../../overlay/settings";
+import { registerKeys } from "../globalKeys";
 import { settingsOf, type SettingsSection } from "../setting";
 
 const FIELDS = {
@@ -23,11 +24,14 @@ const FIELDS = {
 export const overlay = reactive<OverlaySettings>({ ...DEFAULT_OVERLAY });
 const keyError = ref<string | null>(null);
 let saving = 0;
+let saves = 0;
 
 /** The places may have been dragged in the panel meanwhile. A change that is still on its way here counts for more. */
 export async function readOverlay() {
     if (saving) return;
+    const before = saves;
     const answer = await invoke("overlay_settings");
+    if (saving || saves !== before) return;
     Object.assign(overlay, answer.settings);
     keyError.value = answer.keyError;
 }
@@ -42,10 +46,12 @@ function changed(field: keyof OverlaySettings) {
 export async function saveOverlay() {
     clearTimeout(saving);
     saving = 0;
+    saves++;
     try {
         const answer = await invoke("overlay_settings_set", { settings: { ...overlay } });
         keyError.value = answer.keyError;
         if (!answer.keyError) overlay.panelKey = answer.settings.panelKey;
+        void registerKeys(); // it may take a key from them, or leave them one
     } catch (failure) {
         tellFailure(failure);
     }
