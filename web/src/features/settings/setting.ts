@@ -10,7 +10,14 @@ type Control =
     | { kind: "switch" }
     | { kind: "key"; inWindow: boolean }
     | { kind: "choice"; options: { value: string | number; label: string }[]; inMenu: boolean }
-    | { kind: "slider"; min: number; max: number; step: number; format: (value: number) => string }
+    | {
+          kind: "slider";
+          min: number;
+          max: number;
+          step: number;
+          format: (value: number) => string;
+          countsWhenLetGo?: boolean;
+      }
     | { kind: "colour"; none: string };
 
 /** What a desktop may lack, and what follows from that. */
@@ -94,11 +101,12 @@ export function settingsOf<V extends object>(
                 step = 1,
                 unit = "",
                 format = (value: number) => value + unit,
+                countsWhenLetGo,
                 ...more
-            }: More & { step?: number; unit?: string; format?: (value: number) => string } = {},
+            }: More & { step?: number; unit?: string; format?: (value: number) => string; countsWhenLetGo?: boolean } = {},
         ): KeptSetting {
             const [min, max] = fields[key].range!;
-            return { label, ...more, control: { kind: "slider", min, max, step, format }, value: kept(key) };
+            return { label, ...more, control: { kind: "slider", min, max, step, format, countsWhenLetGo }, value: kept(key) };
         },
 
         key: (key: Keys<string>, label: string, more: More = {}): KeptSetting => ({

@@ -18,10 +18,16 @@ export const accessibility: SettingsSection[] = [
     {
         title: "Text",
         settings: [
-            access.slider("textSize", "Text size", { step: 5, unit: " %", about: "Everything grows with it, in every window." }),
+            access.slider("textSize", "Text size", {
+                step: 5,
+                unit: " %",
+                countsWhenLetGo: true,
+                about: "Everything grows with it, in every window.",
+            }),
             access.slider("zoom", "Zoom", {
                 step: 5,
                 unit: " %",
+                countsWhenLetGo: true,
                 about: "Makes the whole page larger or smaller, pictures included.",
             }),
             access.choice("lineHeight", "Line spacing", [
