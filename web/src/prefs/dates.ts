@@ -4,8 +4,12 @@ import type { Prefs } from "./record";
 
 export function localeOf({ date, language }: Prefs["language"]) {
     if (date === "dmy") return "en-GB";
-    if (date === "mdy") return "en-US";
-    if (date === "ymd") return "sv-SE";
+    if (date === "mdy" || date === "ymd") return "en-US";
+    return clockLocaleOf({ language });
+}
+
+// The order of a date says nothing about how many hours a clock has.
+function clockLocaleOf({ language }: Pick<Prefs["language"], "language">) {
     return language === "cs" ? "cs-CZ" : undefined;
 }
 
@@ -19,13 +23,31 @@ export function followLanguage(language: () => Prefs["language"]) {
         const choice = language().clock;
         return choice === "auto" ? options : { hourCycle: choice === "12" ? "h12" : "h23", ...options };
     };
+    const systemClock = (): Options => {
+        const { hourCycle } = new Intl.DateTimeFormat(clockLocaleOf(language()), { hour: "numeric" }).resolvedOptions();
+        return { hourCycle };
+    };
+    const isNamed = (locales: Locales) => !!locales && !(Array.isArray(locales) && !locales.length);
+    const inOrder = (text: string) => (language().date === "ymd" ? yearFirst(text) : text);
+
     Date.prototype.toLocaleString = function (locales?: Locales, options?: Options) {
-        return toLocaleString.call(this, locales ?? localeOf(language()), clock(options));
+        if (isNamed(locales)) return toLocaleString.call(this, locales, clock(options));
+        return inOrder(toLocaleString.call(this, localeOf(language()), { ...systemClock(), ...clock(options) }));
     };
     Date.prototype.toLocaleDateString = function (locales?: Locales, options?: Options) {
-        return toLocaleDateString.call(this, locales ?? localeOf(language()), options);
+        if (isNamed(locales)) return toLocaleDateString.call(this, locales, options);
+        return inOrder(toLocaleDateString.call(this, localeOf(language()), options));
     };
     Date.prototype.toLocaleTimeString = function (locales?: Locales, options?: Options) {
-        return toLocaleTimeString.call(this, locales ?? localeOf(language()), clock(options));
+        return toLocaleTimeString.call(this, isNamed(locales) ? locales : clockLocaleOf(language()), clock(options));
     };
+}
+
+/** No kind of English begins with the year: "2026 May 5" and "2026-05-05" are made from the American text. */
+function yearFirst(text: string) {
+    return text
+        .replace(/(\p{L}+)( \d+)?,? (\d{4})\b/u, "$3 $1$2")
+        .replace(/(\d+)\/(\d+)\/(\d+)/, (_, month: string, day: string, year: string) =>
+            [year, month.padStart(2, "0"), day.padStart(2, "0")].join("-"),
+        );
 }

@@ -1,8 +1,11 @@
-import { expect, it } from "vitest";
+import { afterEach, expect, it } from "vitest";
 import { followLanguage, localeOf } from "./dates";
-import { keyBindings, keyName, sanitiseKeys, setShortcut } from "./keys";
+import { keyBindings, keyName, sanitiseKeys, setGlobalKey, setShortcut } from "./keys";
 import { DEFAULT_PALETTE, sanitisePrefs } from "./record";
 import { luminance, mix, serversVariables, themeVariables, THEMES } from "./theme";
+
+const { toLocaleString, toLocaleDateString, toLocaleTimeString } = Date.prototype;
+afterEach(() => void Object.assign(Date.prototype, { toLocaleString, toLocaleDateString, toLocaleTimeString }));
 
 it.each([
     [{ accessibility: { textSize: 200 } }, (p: Prefs) => p.accessibility.textSize, 160],
@@ -59,7 +62,33 @@ it("writes dates as chosen, else as the language does", () => {
     const language = sanitisePrefs(null).language;
     expect(localeOf(language)).toBeUndefined();
     expect(localeOf({ ...language, language: "cs" })).toBe("cs-CZ");
-    expect(localeOf({ ...language, language: "cs", date: "ymd" })).toBe("sv-SE");
+    expect(localeOf({ ...language, language: "cs", date: "dmy" })).toBe("en-GB");
+});
+
+it.each([
+    ["dmy", "5 May 2026", "5 May", "May 2026", "05/05/2026, 13:08:00"],
+    ["mdy", "May 5, 2026", "May 5", "May 2026", "5/5/2026, 13:08:00"],
+    ["ymd", "2026 May 5", "May 5", "2026 May", "2026-05-05, 13:08:00"],
+])("writes a date in English words and in the order %s", (date, whole, day, month, withTime) => {
+    const { language } = sanitisePrefs({ language: { date, clock: "24" } });
+    followLanguage(() => language);
+    const time = new Date(2026, 4, 5, 13, 8);
+    expect([
+        time.toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" }),
+        time.toLocaleDateString(undefined, { day: "numeric", month: "long" }),
+        time.toLocaleDateString([], { month: "short", year: "numeric" }),
+        time.toLocaleString(),
+    ]).toEqual([whole, day, month, withTime]);
+});
+
+it("leaves a clock that is like the system alone, whatever the order of dates", () => {
+    const time = new Date(2026, 4, 5, 13, 8);
+    const texts = ["auto", "dmy", "mdy", "ymd"].map((date) => {
+        const { language } = sanitisePrefs({ language: { date } });
+        followLanguage(() => language);
+        return [time.toLocaleTimeString(), time.toLocaleString().includes("13:08")];
+    });
+    expect(new Set(texts.map(String)).size).toBe(1);
 });
 
 it.each([
@@ -110,7 +139,7 @@ it.each([
 });
 
 it("writes a chat's times by the chosen clock", () => {
-    const { language } = sanitisePrefs({ language: { date: "mdy" } });
+    const { language } = sanitisePrefs({ language: { clock: "12" } });
     followLanguage(() => language);
     const time = () => new Date(2026, 0, 1, 0, 5).toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" });
     expect(time()).toMatch(/^12:05\sAM$/);
@@ -118,10 +147,16 @@ it("writes a chat's times by the chosen clock", () => {
     expect(time()).toBe("00:05");
 });
 
-it("takes a key from the shortcut that had it", () => {
+it("takes a key from whatever had it", () => {
     setShortcut("library", "Ctrl+K");
     expect([keyBindings.window.library, keyBindings.window.search]).toEqual(["Ctrl+K", ""]);
     setShortcut("library", "Ctrl+K");
     setShortcut("friends", "");
     expect(keyBindings.window).toMatchObject({ library: "Ctrl+K", friends: "", servers: "" });
+
+    setGlobalKey("mute", "Ctrl+K");
+    expect([keyBindings.mute, keyBindings.window.library]).toEqual(["Ctrl+K", ""]);
+    setGlobalKey("ptt", "Ctrl+K");
+    setShortcut("search", "Ctrl+K");
+    expect([keyBindings.mute, keyBindings.ptt, keyBindings.window.search]).toEqual(["", "", "Ctrl+K"]);
 });
