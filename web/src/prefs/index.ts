@@ -43,6 +43,11 @@ export function motionReduced() {
     return choice === "on" || (choice === "system" && (lessMotion?.matches ?? false));
 }
 
+/** Of people's pictures, and of what is drawn around them. */
+export function faceCorners() {
+    return prefs.accessibility.avatars === "square" ? "18%" : "50%";
+}
+
 export function applyPrefs() {
     const root = document.documentElement;
     const looks = prefs.accessibility;
@@ -62,7 +67,7 @@ export function applyPrefs() {
     });
     const saturation = looks.saturation / 100;
     root.style.setProperty("--pexlo-saturation", String(saturation));
-    document.body.style.filter = saturation < 1 ? `saturate(${saturation})` : "";
+    root.style.setProperty("--fewer-colours", saturation < 1 ? `saturate(${saturation})` : "none");
     root.lang = prefs.language.language;
     applyTheme(root, prefs.appearance, looks.contrast === "high");
     if (looks.zoom !== appliedZoom) {
