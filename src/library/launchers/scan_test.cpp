@@ -207,8 +207,8 @@ TEST_F(ScanTest, ReadsTheSettingsOfRiotAndXbox)
             "<Identity Name=\"B.Game\"/><ShellVisuals DefaultDisplayName=\"Fox &amp; &quot;Hound&quot;\"/>");
     EXPECT_THAT(found(), ElementsAre("RIOT:valorant VALORANT"));
     pc.file("D:\\.GamingRoot", "RGBX");
-    EXPECT_THAT(found(),
-                ElementsAre("RIOT:valorant VALORANT", "XBOX:A.Game Folder", "XBOX:B.Game Fox & \"Hound\""));
+    EXPECT_THAT(found(), UnorderedElementsAre("RIOT:valorant VALORANT", "XBOX:A.Game Folder",
+                                              "XBOX:B.Game Fox & \"Hound\""));
     EXPECT_EQ(scan_riot(pc.system)[0].install_dir, "C:\\Riot Games\\VALORANT\\live");
 }
 

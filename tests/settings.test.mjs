@@ -1,0 +1,122 @@
+// The settings by the person's own mouse and keys, as the desk brings them.
+
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+
+import { startService } from "../service/service.mjs";
+import { openDesk, startSignedIn, until } from "./driver.mjs";
+
+let service, desk, pexlo, main;
+const xdotool = (...commands) =>
+    desk.run(
+        "xdotool",
+        commands.flatMap((command) => command.split(" ")),
+    );
+
+before(async () => {
+    [service, desk] = await Promise.all([startService(), openDesk()]);
+    ({ pexlo, main } = await startSignedIn({ service, desk, as: "mira" }));
+});
+after(async () => {
+    await pexlo?.stop();
+    await desk?.close();
+    await service?.stop();
+});
+
+async function openPage(name) {
+    await main.click('nav[aria-label="Places"] button::-p-text(Settings)');
+    await main.click(`nav[aria-label="Settings"] button::-p-text(${name})`);
+    await main.page.waitForSelector(`.settings .content[aria-label="${name}"]`);
+}
+
+/** Where a part of the page is on the screen; `along` says how far from its left end. */
+async function placeOf(selector, along = 0.5) {
+    const element = await main.page.waitForSelector(selector, { visible: true });
+    return element.evaluate((element, along) => {
+        element.scrollIntoView({ block: "center" });
+        const { x, y, width, height } = element.getBoundingClientRect();
+        return [screenX + x + along * width, screenY + y + height / 2].map(Math.round);
+    }, along);
+}
+async function press(selector) {
+    const [x, y] = await placeOf(selector);
+    await xdotool(`mousemove ${x} ${y} click 1`);
+}
+
+test("the page changes its size when the slider is let go, and not under the pointer", async () => {
+    await openPage("Accessibility");
+    const slider = 'input[aria-label="Zoom"]';
+    const zoom = () => main.page.$eval(slider, (slider) => Number.parseInt(slider.ariaValueText));
+    const width = () => main.evaluate("innerWidth");
+    const before = await width();
+
+    const [x, y] = await placeOf(slider, 0.2);
+    await xdotool(`mousemove ${x} ${y} mousedown 1`);
+    const [further] = await placeOf(slider, 0.4);
+    for (const part of [0.2, 0.4, 0.6, 0.8, 1]) await xdotool(`mousemove ${Math.round(x + part * (further - x))} ${y}`);
+    await until(async () => (await zoom()) >= 120, "the number");
+    assert.equal(await width(), before);
+    await xdotool("mouseup 1");
+    await until(async () => (await width()) < before, "the larger page");
+    assert.ok((await zoom()) <= 130);
+
+    await main.click(".settings .reset");
+    await until(async () => (await width()) === before, "the page as it was");
+});
+
+test("a choice can be read while the pointer is on it", async () => {
+    await openPage("Accessibility");
+    const looks = () =>
+        main.page.$$eval(".pills .on", (chosen) => {
+            const colours = chosen.map((pill) => `${getComputedStyle(pill).color} on ${getComputedStyle(pill).backgroundColor}`);
+            return { pointed: chosen.find((pill) => pill.matches(":hover"))?.innerText, colours: [...new Set(colours)] };
+        });
+    await press('[aria-label="Messages"] button::-p-text(One line each)');
+    await until(async () => (await looks()).pointed === "One line each", "the choice");
+    await until(() => main.evaluate("!document.querySelector('.pills .on:hover').getAnimations().length"), "its colours");
+    assert.equal((await looks()).colours.length, 1);
+});
+
+test("a key that does something goes into the field that waits for one, and does nothing else", async () => {
+    await openPage("Key bindings");
+    await main.evaluate(() => {
+        globalThis.actions = [];
+        pexloNative.listen("keybind", (action) => actions.push(action));
+    });
+    const field = (label) => `::-p-xpath(//button[span="${label}: "])`;
+    const text = (label) => main.page.$eval(field(label), (field) => field.textContent.split(": ")[1]);
+    // Its answer comes after that to whatever the page has asked before.
+    const settled = () => main.invoke("app_state");
+    async function choose(label, key) {
+        await press(field(label));
+        await until(async () => (await text(label)).startsWith("Press"), "the field to wait");
+        await settled();
+        await xdotool(`key ${key}`);
+        await until(async () => !(await text(label)).startsWith("Press"), "the field to have its key");
+        await settled();
+    }
+
+    await choose("Mute or unmute", "F8");
+    await choose("Leave the voice channel", "F8");
+    assert.deepEqual([await text("Mute or unmute"), await text("Leave the voice channel")], ["Not set", "F8"]);
+    assert.deepEqual(await main.evaluate("actions"), []);
+    await choose("Camera on or off", "Escape");
+    await xdotool("key F8");
+    await until(async () => (await main.evaluate("actions")).length, "the key");
+    assert.deepEqual(await main.evaluate("actions"), ["leave"]);
+
+    await choose("Go to friends", "F8");
+    assert.deepEqual([await text("Leave the voice channel"), await text("Go to friends")], ["Not set", "F8"]);
+    await xdotool("key F8");
+    await main.page.waitForSelector("h1::-p-text(Friends)");
+});
+
+test("a click that brings the window to the front counts", async () => {
+    await openPage("Overlay");
+    desk.spawn("xev", ["-name", "another program", "-geometry", "200x100+0+0"]);
+    const other = await until(() => xdotool("search --onlyvisible --name another").catch(() => ""), "another program");
+    await xdotool(`windowactivate --sync ${other.trim()}`);
+    await until(() => main.evaluate("!document.hasFocus()"), "the other program in front");
+    await press('[role="switch"][aria-label="Show the overlay in games"]');
+    await until(async () => (await main.invoke("overlay_settings")).settings.enabled, "the overlay");
+});
