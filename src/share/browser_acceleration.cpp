@@ -1,6 +1,8 @@
 #include "share/browser_acceleration.h"
 
 #include <algorithm>
+#include <set>
+#include <span>
 
 #include <fmt/format.h>
 
@@ -59,7 +61,15 @@ Result<std::optional<PcPath>> close_browser(Core& core, const Browser& browser)
     if (running.empty())
         return program;
 
-    core.system.desktop->windows_of(running, true);
+    std::set<ProcessId> asked_to_end; // at a second request a browser ends without keeping anything
+    auto ask_to_end = [&](ProcessId process) {
+        if (asked_to_end.insert(process).second)
+            core.system.processes->ask_to_end(process);
+    };
+    // As a whole: of windows that close one by one, it would bring back only the last.
+    for (auto process : running)
+        if (core.system.desktop->windows_of(std::span(&process, 1), false) > 0)
+            ask_to_end(process);
     auto asked = core.clock->uptime();
     std::optional<Milliseconds> asked_itself;
     while (core.clock->wait(pause)) {
@@ -74,8 +84,7 @@ Result<std::optional<PcPath>> close_browser(Core& core, const Browser& browser)
         if (passed > Seconds(3) && core.system.desktop->windows_of(running, false) == 0) {
             if (!asked_itself) {
                 asked_itself = passed;
-                for (auto process : running)
-                    core.system.processes->ask_to_end(process);
+                std::ranges::for_each(running, ask_to_end);
             } else if (passed - *asked_itself > Seconds(10)) {
                 for (auto process : running)
                     core.system.processes->end(process);

@@ -5,8 +5,13 @@
 
 #include <gmock/gmock.h>
 
+#include "core/commands.h"
 #include "platform/fake/fake_platform.h"
+#include "platform/fake/fake_screens.h"
+#include "share/share.h"
 #include "shell/fake/fake_shell.h"
+#include "store/store.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -16,6 +21,7 @@ protected:
     {
         auto system = pc.platform();
         system.browsers = {{"edge", "Edge", "msedge", {pc.folders->root / "missing", settings}}};
+        system.screens = screens;
         core = std::make_unique<Core>(shell, system, clock, "1", pc.folders->data());
     }
 
@@ -40,6 +46,7 @@ protected:
     FakeSystem pc;
     FakeShell shell;
     Path settings = pc.folders->root / "Local State";
+    std::shared_ptr<FakeScreens> screens = std::make_shared<FakeScreens>();
     std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
     std::unique_ptr<Core> core;
 };
@@ -50,7 +57,7 @@ TEST_F(BrowserAccelerationTest, TheBrowserIsClosedChangedAndOpenedAgain)
     start_browser();
     auto marker = turn_off();
     clock->await_sleepers(1);
-    EXPECT_THAT(pc.desktop->asked_to_close, testing::ElementsAre(7));
+    EXPECT_THAT(pc.processes->asked_to_end, testing::ElementsAre(7)) << "it keeps windows only as a whole";
     pc.processes->running.clear();
     pass(Milliseconds(400));
     pass(Milliseconds(900));
@@ -79,6 +86,7 @@ TEST_F(BrowserAccelerationTest, ABrowserThatAsksSomethingIsLeftOpenAndUnchanged)
     EXPECT_EQ(marker.get().error().message(),
               "Edge did not close. Close it yourself (it may be asking something) and try again.");
     EXPECT_EQ(read_file(settings), "{}");
+    EXPECT_THAT(std::exchange(pc.processes->asked_to_end, {}), testing::ElementsAre(7));
     EXPECT_THAT(pc.processes->ended, testing::IsEmpty());
 
     // Without a window nobody can answer: such processes are asked to end, and then ended.
@@ -108,7 +116,57 @@ TEST_F(BrowserAccelerationTest, SettingsThatAreNotUnderstoodStayAsTheyAre)
                   "The browser's settings file is not in a form Pexlo knows.");
         EXPECT_EQ(read_file(settings), text);
     }
-    EXPECT_THAT(pc.desktop->asked_to_close, testing::IsEmpty()) << "nobody's browser closes for nothing";
+    EXPECT_THAT(pc.processes->asked_to_end, testing::IsEmpty()) << "nobody's browser closes for nothing";
+}
+
+TEST_F(BrowserAccelerationTest, OfTheWindowsThatComeBackOnlyTheChosenOneIsShared)
+{
+    core->windows = std::make_shared<Windows>(*core);
+    core->store = Store::open(pc.folders->data() / "pexlo.db").value();
+    make_share(*core);
+    Commands commands;
+    add_share_commands(commands);
+    auto window = shell.open({.label = "call-kora"}).value();
+    auto show = [&](const std::vector<std::string>& titles) {
+        start_browser();
+        auto state = screens->state.lock();
+        state->windows.clear();
+        for (const auto& title : titles)
+            state->windows.push_back({state->windows.size(), title, 7, {0, 0, {64, 48}}});
+    };
+    using Titles = std::vector<std::string>;
+    constexpr auto none = R"("said:The window of Edge did not come back. Choose it again.")";
+    struct Case {
+        Titles before, after;
+        std::string shared; // of the first one before
+    } cases[] = {
+        {{"(3) Chat", "My bank"},
+         {"My bank", "(4) Chat"},
+         R"({"id":"w:1","title":"(4) Chat","restarted":true})"},
+        {{"Chat", "My bank"}, {"Chat"}, R"({"id":"w:0","title":"Chat","restarted":true})"},
+        {{"Chat"}, {"Kora writes"}, R"({"id":"w:0","title":"Kora writes","restarted":true})"},
+        {{"Chat", "My bank"}, {"My bank", "Kora writes"}, none},
+        {{"Chat", "My bank"}, {"My bank"}, none},
+        {{"Chat", "Chat (2)"}, {"Kora writes", "Chat"}, none},
+    };
+    for (const auto& [before, after, shared] : cases) {
+        SCOPED_TRACE(testing::PrintToString(after));
+        ASSERT_TRUE(replace_file(settings, "{}"));
+        show(before);
+        ParsedJson arguments = {{"browser", "edge"}, {"title", before[0]}};
+        auto answer = std::async(std::launch::async, [&] {
+            return commands.find("share_browser")->run({"share_browser", *core, window, arguments});
+        });
+        clock->await_sleepers(1);
+        pc.processes->running.clear();
+        pass(Milliseconds(400));
+        clock->await_sleepers(1);
+        show(after);
+        while (answer.wait_for(Milliseconds(1)) != std::future_status::ready)
+            clock->advance(Milliseconds(1200));
+        auto given = answer.get();
+        EXPECT_EQ(given ? *given : given.error(), shared);
+    }
 }
 
 // The real browser takes its settings file back after the change.

@@ -71,22 +71,47 @@ Result<bool> prepare_browser(Core& core, const Browser& browser)
     return true;
 }
 
-// The one with that title, else its first. A browser that has just started opens its windows one by one and
-// names them later, so those get a few more looks: another window may show what was not to be shared.
-std::optional<ShareSource> await_window(Core& core, const Browser& browser, std::string_view title,
-                                        bool restarted)
+std::vector<ShareSource> windows_of(Core& core, const Browser& browser)
 {
+    auto windows = enumerate_share_targets(core);
+    std::erase_if(windows, [&](const auto& source) { return source.browser != browser.id; });
+    return windows;
+}
+
+// Pages count in their titles: "(3) Chat" may be "(4) Chat" a moment later.
+std::string without_numbers(std::string_view title)
+{
+    auto letters = keep_alphanumeric(first_chars(title, longest_title));
+    std::erase_if(letters, [](char c) { return c >= '0' && c <= '9'; });
+    return letters;
+}
+
+std::vector<ShareSource> with_title(std::vector<ShareSource> windows, std::string_view title)
+{
+    std::erase_if(windows, [name = without_numbers(title)](const auto& window) {
+        return without_numbers(window.title) != name;
+    });
+    return windows;
+}
+
+// The one with that title. After a restart all windows are new ones, which open one by one and are named
+// later. Another one may show what was not to be shared, so then it counts only if no other can be meant.
+std::optional<ShareSource> await_window(Core& core, const Browser& browser, std::string_view title,
+                                        const std::vector<ShareSource>& before, bool restarted)
+{
+    bool must_be_certain = restarted && !title.empty();
     auto limit = core.clock->uptime() + Seconds(restarted ? 40 : 2);
-    int more_looks = restarted && !title.empty() ? 4 : 0;
-    for (;;) {
-        auto windows = enumerate_share_targets(core);
-        std::erase_if(windows, [&](const auto& source) { return source.browser != browser.id; });
-        for (const auto& window : windows)
-            if (first_chars(window.title, longest_title) == title)
-                return window;
+    for (int more_looks = 4;;) {
+        auto windows = windows_of(core, browser);
+        auto named = with_title(windows, title);
+        if (!must_be_certain && !windows.empty())
+            return named.empty() ? windows.front() : named.front();
         bool over = windows.empty() ? core.clock->uptime() >= limit : more_looks-- == 0;
+        bool all_are_back = windows.size() >= before.size();
+        if (named.size() == 1 && with_title(before, title).size() < 2 && (all_are_back || over))
+            return named.front();
         if (over || !core.clock->wait(Milliseconds(1200)))
-            return windows.empty() ? std::nullopt : std::optional(windows.front());
+            return windows.size() == 1 && before.size() == 1 ? std::optional(windows.front()) : std::nullopt;
     }
 }
 
@@ -96,8 +121,9 @@ Result<BrowserShare> share_browser(Core& core, const WindowPtr& window, std::str
     const auto* browser = find_browser(core, id);
     if (!browser)
         return rejected(400);
+    auto before = windows_of(core, *browser);
     bool restarted = TRY(prepare_browser(core, *browser));
-    if (auto found = await_window(core, *browser, first_chars(title, longest_title), restarted))
+    if (auto found = await_window(core, *browser, title, before, restarted))
         return BrowserShare{found->id, found->title, restarted};
     return said(fmt::format("The window of {} did not come back. Choose it again.", browser->name));
 }

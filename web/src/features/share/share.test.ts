@@ -55,21 +55,27 @@ describe("the picker", () => {
     test("restarts every browser for a screen, and shares nothing when one fails", async () => {
         const { picker, chosen } = await open({ turnOffAcceleration: "1" });
         const lines: unknown[] = [];
+        let restarted = true;
         native.answers.share_browser = ({ browser }) => {
             lines.push(picker.restarting.value);
             if (browser === "edge") throw "said:Edge did not close.";
-            return { id: "w:9", title: "Back" };
+            return { id: "w:9", title: "Back", restarted };
         };
         picker.select(sources[0]!);
         expect(picker.browserNames.value).toBe("Chrome and Edge");
         await picker.share();
         expect(lines[1]).toBe("Restarting Edge… its tabs come back in a moment. (2 of 2)");
-        expect([chosen, picker.problem.value]).toEqual([[], "Edge did not close."]);
+        await settle();
+        expect([chosen, picker.problem.value, picker.selected.value]).toEqual([[], "Edge did not close.", null]);
 
         picker.select(sources[3]!);
         await picker.share();
         expect(asked("share_browser").at(-1)).toEqual({ browser: "chrome", title: "Title of w:3" });
         expect(chosen[0]!.source).toMatchObject({ id: "w:9", title: "Back" });
+
+        restarted = false;
+        await picker.share();
+        expect(chosen[1]!.source).toEqual(sources[3]);
     });
 });
 

@@ -67,6 +67,9 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
             if (choices.turnOffAcceleration.value === "1") source = await restartBrowsers(source, browsers.value);
         } catch (failure) {
             problem.value = errorText(failure);
+            // After a restart, another window may bear the id of a listed one.
+            [selectedId.value, sources.value] = [null, null];
+            void load();
             return;
         } finally {
             restarting.value = null;
@@ -74,15 +77,15 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
         if (!closed) choose({ source, quality: LINES[lines.value] + choices.fps.value, sound: choices.sound.value === "1" });
     }
 
-    // A browser's window comes back as another one.
+    // The window of a browser that had to restart comes back as another one.
     async function restartBrowsers(source: ShareSource, all: string[]) {
         const isWindow = source.kind === "window";
         for (const [i, browser] of all.entries()) {
             if (closed) break;
             const position = all.length > 1 ? ` (${i + 1} of ${all.length})` : "";
             restarting.value = `Restarting ${nameOf(browser)}… its tabs come back in a moment.${position}`;
-            const { id, title } = await invoke("share_browser", { browser, title: isWindow ? source.title : "" });
-            if (isWindow) source = { ...source, id, title };
+            const { id, title, restarted } = await invoke("share_browser", { browser, title: isWindow ? source.title : "" });
+            if (isWindow && restarted) source = { ...source, id, title };
         }
         return source;
     }
