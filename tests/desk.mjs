@@ -5,6 +5,7 @@
 //     const pexlo = await start({ desk });                  // the driver's
 //     await desk.run("xdotool", ["key", "F8"]);             // a program at this desk; gives what it printed
 //     const game = desk.spawn("xev");                       // one that stays; it ends with the desk
+//     desk.spawnSandboxed("xev");                           // as Flatpak starts it
 //     await desk.picture("screen.png");
 //     await desk.lockKeyring();                             // as where the PC signs in by itself
 //     await desk.answerKeyring("secret");                   // types the password that it asks for; without one, cancels
@@ -72,6 +73,13 @@ export async function openDesk({
             });
             children.push(child);
             return child;
+        },
+        // Its processes are counted anew, so that each knows itself by a number that is another's outside.
+        spawnSandboxed(file, args = []) {
+            const user = process.getuid() === 0 ? [] : ["--map-root-user"];
+            const number = 1000 + Math.floor(Math.random() * 30_000);
+            const first = ["sh", "-c", `echo ${number} >/proc/sys/kernel/ns_last_pid; "$@" & wait`, "sh"];
+            return desk.spawn("unshare", [...user, "--pid", "--fork", "--mount-proc", ...first, file, ...args]);
         },
         picture: (file) => desk.run("import", ["-window", "root", file]),
         async lockKeyring() {

@@ -44,7 +44,7 @@ export async function openStudio({ size = "640x360", sound = true, shows = "cloc
         desk.spawn(stage, [shows]);
         if (sound) {
             desk.spawn(stage, ["beep", game.hertz, game.phase]);
-            desk.spawn(join(desk.folder, "Discord"), ["beep", discord.hertz, discord.phase]);
+            desk.spawnSandboxed(join(desk.folder, "Discord"), ["beep", discord.hertz, discord.phase]);
             await desk.run("pactl", ["load-module", "module-sine", "sink=room", `frequency=${hum}`]);
         }
         ({ pexlo, main } = await startSignedIn({ desk, service, as: "mira", modules: ["clips"], ...options }));

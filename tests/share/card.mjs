@@ -13,7 +13,7 @@ export async function showCard(desk, title, { at = [0, 0], size = [480, 320], mo
     const program = join(desk.folder, "card");
     const source = fileURLToPath(new URL("card.c", import.meta.url));
     if (!existsSync(program)) await desk.run("cc", ["-O2", "-o", program, source, "-lxcb", "-lm"]);
-    const { pid } = desk.spawn(program, [title, ...at, ...size, motion, hertz].map(String));
+    const { pid } = desk.spawnSandboxed(program, [title, ...at, ...size, motion, hertz].map(String));
     const find = () => desk.run("xdotool", ["search", "--onlyvisible", "--name", `^${title}$`]).catch(() => "");
     const window = (await until(find, title)).trim();
     await until(async () => (await desk.run("xprop", ["-root", "_NET_CLIENT_LIST"])).includes(Number(window).toString(16)));

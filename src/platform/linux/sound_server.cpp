@@ -1,8 +1,45 @@
 #include "platform/linux/sound_server.h"
 
-#include <cstdlib>
+#include <charconv>
+
+#include "base/folder.h"
 
 namespace pexlo {
+
+namespace {
+
+ProcessId number_in(std::string_view text)
+{
+    ProcessId number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
+
+bool runs(std::string_view process, std::string_view program)
+{
+    std::error_code none;
+    auto file = std::filesystem::read_symlink(Path("/proc") / process / "exe", none).filename().string();
+    return file == program || file == std::string(program) + " (deleted)"; // updated while it runs
+}
+
+// A program tells the server its number. One in a sandbox, as Flatpak's, is counted anew there, so that its
+// number is another's here.
+ProcessId process_here(const std::string& told, std::string_view program)
+{
+    if (program.empty() || runs(told, program))
+        return number_in(told);
+    for (const auto& [process, kind, size, modified] : folder_entries("/proc")) {
+        if (number_in(process) == 0 || !runs(process, program))
+            continue;
+        // "NSpid:" has its number here and in each sandbox around it, its own view last.
+        auto status = read_file(Path("/proc") / process / "status").value_or("");
+        if (status.contains('\t' + told + "\nNSpgid:"))
+            return number_in(process);
+    }
+    return number_in(told);
+}
+
+}
 
 void EndSoundStream::operator()(pa_stream* stream) const
 {
@@ -52,16 +89,27 @@ int SoundServer::run_once(Milliseconds time)
 
 std::vector<PlayedStream> SoundServer::played_streams()
 {
-    std::vector<PlayedStream> streams;
+    struct Answer {
+        const std::map<std::uint32_t, ProcessId>& known;
+        std::vector<PlayedStream> streams;
+    } answer{players_, {}};
     auto note = [](pa_context*, const pa_sink_input_info* info, int, void* to) {
         // A stream of no process is the server's own: it passes on what others play.
-        if (const char* id =
-                info ? pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_ID) : nullptr)
-            static_cast<std::vector<PlayedStream>*>(to)->push_back(
-                {info->index, static_cast<ProcessId>(std::strtoul(id, nullptr, 10)), info->corked != 0});
+        const char* told = info ? pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_ID) : nullptr;
+        if (!told)
+            return;
+        const char* program = pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_BINARY);
+        auto& [known, streams] = *static_cast<Answer*>(to);
+        auto player = known.find(info->index);
+        streams.push_back(
+            {info->index, player == known.end() ? process_here(told, program ? program : "") : player->second,
+             info->corked != 0});
     };
-    await(pa_context_get_sink_input_info_list(context_, note, &streams));
-    return streams;
+    await(pa_context_get_sink_input_info_list(context_, note, &answer));
+    players_.clear();
+    for (const auto& stream : answer.streams)
+        players_.emplace(stream.index, stream.process);
+    return std::move(answer.streams);
 }
 
 std::optional<std::string> SoundServer::monitor()

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -53,6 +54,7 @@ private:
 
     pa_mainloop* loop_ = pa_mainloop_new();
     pa_context* context_ = loop_ ? pa_context_new(pa_mainloop_get_api(loop_), "Pexlo") : nullptr;
+    std::map<std::uint32_t, ProcessId> players_; // by stream: looking for one takes a while
 };
 
 }
