@@ -31,8 +31,8 @@ export async function seat(service, username, { games, modules, data, ...options
         call: (other) => main.invoke("call_open", { username: other.username, mode: "voice" }),
         windowWith: (other) => pexlo.window(`call-${other.username}`),
         answer: async (button = "Answer") => press(await pexlo.window("call-toast"), button),
-        /** Into the microphone, until the desk is closed. */
-        hum: (hertz) =>
+        /** Into the microphone, until the desk is closed; `into` names another sink than its room. */
+        hum: (hertz, into = "room") =>
             desk.spawn("ffmpeg", [
                 "-re",
                 "-f",
@@ -44,7 +44,7 @@ export async function seat(service, username, { games, modules, data, ...options
                 "-buffer_duration",
                 "200",
                 "-device",
-                "room",
+                into,
                 "hum",
             ]),
         hears: (hertz) => until(async () => (await loudness(desk, hertz)) > 0.02, `${username} to hear ${hertz} Hz`),

@@ -7,7 +7,7 @@ import { startService } from "../service/service.mjs";
 import { connect, plainVoice, press, seat } from "./callers.mjs";
 import { until } from "./driver.mjs";
 
-const [RING, RINGBACK, MIRAS, KORAS] = [460, 425, 1500, 2500];
+const [RING, RINGBACK, MIRAS, KORAS, KITCHEN] = [460, 425, 1500, 2500, 3500];
 let service, mira, kora;
 let recordsSeen = 0;
 
@@ -75,6 +75,19 @@ test("it rings, they hear each other, and mute, gate and push-to-talk silence a 
     await mira.desk.run("xdotool", ["keyup", "v"]);
     await kora.hearsNo(MIRAS);
     await mira.setVoice(plainVoice);
+});
+
+test("another microphone that is chosen during the call is heard in it", async () => {
+    const pactl = (line) => mira.desk.run("pactl", line.split(" "));
+    await pactl("load-module module-null-sink sink_name=kitchen");
+    await pactl(
+        "load-module module-remap-source master=kitchen.monitor source_name=boom source_properties=device.description=Boom",
+    );
+    mira.hum(KITCHEN, "kitchen");
+    await mira.setVoice({ ...plainVoice, inputDevice: "Boom" });
+    await Promise.all([kora.hears(KITCHEN), kora.hearsNo(MIRAS)]);
+    await mira.setVoice(plainVoice);
+    await Promise.all([kora.hears(MIRAS), kora.hearsNo(KITCHEN)]);
 });
 
 test("forged, foreign and senseless signals leave the call alone", async () => {

@@ -175,6 +175,11 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
 
     use(first);
     watch(() => JSON.stringify(wanted()), change, { immediate: true });
+    // This page may not have looked yet, or not since it was plugged in.
+    watch(
+        () => voiceSettings.inputDevice,
+        (chosen) => void (chosen && readDevices()),
+    );
     navigator.mediaDevices.addEventListener("devicechange", change);
     onScopeDispose(() => {
         closed = true;
