@@ -139,7 +139,9 @@ void Calls::set_active(const std::string& username, const std::optional<std::str
             now = Call{.username = username, .id = *call_id, .incoming = state.rang == call_id};
         if (state.accepted && state.accepted->id == call_id)
             now = std::exchange(state.accepted, std::nullopt);
-        if (!call_id && !state.ringing)
+        // Its page has heard what came so far. If it crashes and comes back, no old invitation may ring
+        // there.
+        if (!state.ringing)
             state.queues.erase(username);
         return std::exchange(state.active, now);
     });
@@ -384,7 +386,8 @@ void Calls::finish(const Call& call, Attempts attempts)
     if (call.invited.valid()) {
         // Overtaken by its cancellation, the invitation would ring for nobody.
         call.invited.wait();
-        if (call.ended_with.empty())
+        // Where one PC has refused, the person's others still ring.
+        if (call.ended_with != "hangup")
             say(call.answered ? "hangup" : "cancel");
         if (call.ended_with != "decline")
             record(call.connected_at ? "ended" : "missed");

@@ -108,6 +108,7 @@ TEST_F(RingingTest, AnAnsweredCallReachesItsWindowOnceAndEndsWithIt)
     EXPECT_EQ(drained("toast"), "");
 
     core->calls->set_active("toast", "call-one");
+    EXPECT_EQ(drained("toast"), "") << "its page may crash and ask again: nothing rings any more";
     EXPECT_EQ(say("accept", "call-one", "toast"), "accept call-one to toast");
     signal("toast", "call-one", "candidate");
     shell.window(call_window_label("toast"))->destroy();
@@ -158,8 +159,8 @@ TEST_F(RingingTest, WhatIsSaidAndWrittenAtTheEndDependsOnWhatTheOtherSideSaid)
         std::string heard, said, outcome;
     };
     for (const auto& [heard, said, outcome] :
-         {Case{"busy", "", "missed"}, Case{"decline", "", ""}, Case{"accept hangup", "", "missed"},
-          Case{"accept decline", "hangup", "missed"}}) {
+         {Case{"busy", "cancel", "missed"}, Case{"decline", "cancel", ""},
+          Case{"accept hangup", "", "missed"}, Case{"accept decline", "hangup", "missed"}}) {
         SCOPED_TRACE(heard);
         core->calls->set_active("kora", "call-one");
         say("invite", "call-one");
