@@ -122,7 +122,8 @@ describe("games on the socket", () => {
 
         const params = `params { key: "wave" value { number: 3 } } params { key: "map" value { text: "Fjörd" } }`;
         const line = `Defending ${"ö".repeat(118)}`;
-        assert.equal(await game.ask("SET_PRESENCE", `line: "${line.replace(" ", "\\n")}${"!".repeat(60_000)}" ${params}`), "");
+        const odd = line.replace(" ", "\\n\u202e\u2066");
+        assert.equal(await game.ask("SET_PRESENCE", `line: "${odd}${"!".repeat(60_000)}" ${params}`), "");
         const { displayName, sdk } = await friendsSee(line);
         assert.deepEqual([displayName, sdk.app, sdk.params], ["Drumlin", "drumlin", { wave: 3, map: "Fjörd" }]);
         assert.match(await game.ask("GET_TICKET"), /^ticket: "[\w-]{43}" expires_at: "20.+"$/);

@@ -36,7 +36,7 @@ bool is_device(std::string_view stem)
 // around.
 bool is_unsafe(char32_t c)
 {
-    return is_control(c) || (c >= 0x202a && c <= 0x202e) || (c >= 0x2066 && c <= 0x2069) ||
+    return is_control(c) || turns_direction(c) ||
            (c < 0x80 && std::string_view("<>:\"|?*").contains(static_cast<char>(c)));
 }
 

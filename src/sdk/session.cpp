@@ -32,10 +32,9 @@ Result<Message> decode(const std::string& payload)
 std::string one_line(std::string_view text)
 {
     std::string line;
-    for (std::size_t position = 0; position < text.size();) {
-        auto character = next_char(text, position);
-        append_char(line, is_control(character) ? ' ' : character);
-    }
+    for (std::size_t position = 0; position < text.size();)
+        if (auto character = next_char(text, position); !turns_direction(character))
+            append_char(line, is_control(character) ? ' ' : character);
     return std::string(first_chars(trim(line), 128));
 }
 
