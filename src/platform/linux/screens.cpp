@@ -2,6 +2,7 @@
 // there.
 #include "platform/screens.h"
 
+#include <algorithm>
 #include <span>
 
 #include "base/text.h"
@@ -64,6 +65,16 @@ std::optional<Pixels> best_icon(std::span<const std::uint32_t> values, std::uint
     return best ? std::optional(shrink(*best, {size, size}, Alpha::Counts)) : std::nullopt;
 }
 
+// The desktop's own panel and background.
+bool belongs_to_desktop(const XServer& server, xcb_window_t window)
+{
+    auto types = server.property(window, "_NET_WM_WINDOW_TYPE");
+    return std::ranges::any_of(types, [&](auto type) {
+        return type == server.atom("_NET_WM_WINDOW_TYPE_DOCK") ||
+               type == server.atom("_NET_WM_WINDOW_TYPE_DESKTOP");
+    });
+}
+
 bool is_wayland_session()
 {
     const char* type = std::getenv("XDG_SESSION_TYPE");
@@ -82,7 +93,7 @@ public:
         return server_.ask([](const XServer& server) {
             std::vector<ScreenWindow> windows;
             for (auto window : server.windows())
-                if (auto area = area_of(server, window))
+                if (auto area = area_of(server, window); area && !belongs_to_desktop(server, window))
                     windows.push_back({window, title_of(server, window), server.process_of(window), *area,
                                        is_minimized(server, window), class_of(server, window)});
             return windows;

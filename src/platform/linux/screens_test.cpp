@@ -157,6 +157,15 @@ TEST_F(ScreensTest, OddTitlesAndIconsCostNoOtherWindow)
     }
 }
 
+TEST_F(ScreensTest, TheDesktopsPanelAndBackgroundAreNoWindows)
+{
+    for (std::string type : {"DESKTOP", "DOCK", "NORMAL"})
+        set(open({0, 0, 10, 10}, red), "_NET_WM_WINDOW_TYPE", XCB_ATOM_ATOM,
+            atom("_NET_WM_WINDOW_TYPE_" + type));
+    finish();
+    EXPECT_EQ(screens->windows().size(), 1);
+}
+
 TEST_F(ScreensTest, AMonitorsCaptureFollowsClicksOnRequest)
 {
     add_monitor("left", 0);
