@@ -71,6 +71,25 @@ test("a call that begins with a share shows the window and plays its sound, whic
     await kora.hearsNo(CARD);
     await watching.page.keyboard.press("m");
     await kora.hears(CARD);
+
+    // The menu that a click opens takes the same keys, and Escape closes it alone.
+    const fullScreen = (on) => watching.page.waitForSelector(`.remote-screen${on ? ".whole" : ":not(.whole)"}`, { timeout: 0 });
+    const menu = (there) => watching.page.waitForSelector(".screen-menu", { [there ? "visible" : "hidden"]: true, timeout: 0 });
+    await watching.click(".remote-screen video");
+    await menu(true);
+    await watching.page.keyboard.press("m");
+    await watching.see("Unmute");
+    await watching.page.keyboard.press("m");
+    await watching.page.keyboard.press("f");
+    await Promise.all([fullScreen(true), menu(false)]);
+    await watching.click(".remote-screen video");
+    await menu(true);
+    await watching.page.keyboard.press("Escape");
+    await menu(false);
+    await fullScreen(true);
+    await watching.page.keyboard.press("Escape");
+    await fullScreen(false);
+
     await mira.main.invoke("keybinds_set", { bindings: [{ action: "share", key: "F8" }] });
     await mira.desk.run("xdotool", ["key", "F8"]);
     await watching.page.waitForSelector(".remote-screen", { hidden: true, timeout: 0 });
