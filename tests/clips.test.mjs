@@ -112,6 +112,20 @@ test("the key saves the last seconds without a hole, game and Discord each on a 
     assert.deepEqual([await pitches(file, 0), await pitches(file, 1)], [[game.hertz], [discord.hertz]]);
 });
 
+test("while Discord is off, its voices are nowhere in a clip", async () => {
+    const begin = async (discordAudio) => {
+        await studio.record({ enabled: false });
+        await until(async () => (await studio.state()).buffered === 0, "the old film to go");
+        await studio.record({ discordAudio });
+    };
+    await begin(false);
+    await studio.buffered(5);
+    const without = await studio.fileOf((await studio.press("alt+F8")).clip);
+    const { streams } = await ffprobe("-select_streams", "a", "-show_streams", without);
+    assert.deepEqual([streams.length, await pitches(without, 0)], [1, [game.hertz]]);
+    await begin(true);
+});
+
 test("the page plays and seeks a listed clip, and nothing else", async () => {
     const seek = (address) =>
         main.evaluate(
