@@ -1,12 +1,15 @@
 // One of two people in a call shares a window; what the other sees and hears is read at their page and speakers.
 
 import assert from "node:assert/strict";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { after, before, test } from "node:test";
 
 import { startService } from "../service/service.mjs";
 import { press, seat } from "./callers.mjs";
 import { until } from "./driver.mjs";
 import { readCard, showCard } from "./share/card.mjs";
+import { openBrowser } from "./vault.mjs";
 
 const [CARD, HERS, KORAS] = [1000, 1600, 2500];
 let service, mira, kora, sharing, watching, card;
@@ -128,6 +131,37 @@ for (const [way, missing, mostOff] of [
         await mira.main.invoke("call_open", { username: "kora", mode: "voice" });
         await stop();
     });
+
+test("of a browser's windows the friend sees the chosen one, whatever its title does meanwhile", async (t) => {
+    const settings = join(mira.pexlo.home, "config/chromium");
+    mkdirSync(settings, { recursive: true });
+    writeFileSync(join(settings, "Local State"), '{"hardware_acceleration_mode":{"enabled":false}}');
+    const colours = { "/bank": "#00a000", "/chat": "#a00000" };
+    const browser = await openBrowser(mira.desk, (_, path) => `<title>${path}</title><body bgcolor="${colours[path]}">`);
+    t.after(browser.close);
+    await browser.page.goto("http://mail.example/bank");
+    const control = await browser.page.createCDPSession();
+    await control.send("Target.createTarget", { url: "http://mail.example/chat", newWindow: true });
+    const chat = await until(async () => (await browser.page.browser().pages()).find((page) => page.url().endsWith("/chat")));
+
+    await press(sharing, "Share screen");
+    await sharing.click('.source-tile[title^="/chat"]');
+    await sharing.click("text=Turn off hardware acceleration in Chromium");
+    await chat.evaluate(() => (document.title = "Kora writes"));
+    await until(() => mira.desk.run("xdotool", ["search", "--name", "^Kora writes"]).catch(() => ""), "the other title");
+    await sharing.click(".share-picker .actions .primary");
+    const [red, green] = await until(() =>
+        watching.evaluate(() => {
+            const context = document.createElement("canvas").getContext("2d");
+            const video = document.querySelector(".remote-screen video");
+            if (video) context.drawImage(video, 0, 0, 8, 8);
+            const seen = [...context.getImageData(4, 6, 1, 1).data];
+            return Math.max(seen[0], seen[1]) > 100 && seen;
+        }),
+    );
+    assert.ok(red > green, "the bank is seen");
+    await stop();
+});
 
 test("both share at once; a window that closes ends its share and nothing else", async () => {
     await showCard(kora.desk, "Hers", { hertz: HERS });
