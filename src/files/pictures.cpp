@@ -14,6 +14,9 @@ namespace {
 
 // Four bytes each when it is drawn, and often twice that.
 constexpr std::size_t most_pixels = 50'000'000;
+// Of one that moves: each of its pictures is unpacked and drawn, many a second, for as long as it is in
+// sight.
+constexpr std::size_t most_moving_pixels = 1920 * 1080;
 
 // Zero where the bytes end before it.
 std::uint32_t number_at(std::string_view bytes, std::size_t at, std::size_t size, std::endian order)
@@ -32,23 +35,69 @@ PixelSize png_size(std::string_view bytes)
     return {number_at(bytes, 16, 4, std::endian::big), number_at(bytes, 20, 4, std::endian::big)};
 }
 
-// The engine makes room for a first frame that is larger than its screen. Remarks may stand before it.
+// Behind a list of blocks, each with its length before it.
+std::size_t behind_gif_blocks(std::string_view bytes, std::size_t at)
+{
+    while (auto block = number_at(bytes, at, 1, std::endian::little))
+        at += 1 + block;
+    return at + 1;
+}
+
+std::size_t behind_gif_colours(std::size_t at, std::uint32_t flags)
+{
+    return at + (flags & 0x80 ? 3uz << ((flags & 7) + 1) : 0);
+}
+
+// Where the next frame is described; remarks may stand before it.
+std::optional<std::size_t> gif_frame(std::string_view bytes, std::size_t at)
+{
+    while (number_at(bytes, at, 1, std::endian::little) == '!')
+        at = behind_gif_blocks(bytes, at + 2);
+    if (number_at(bytes, at, 1, std::endian::little) != ',')
+        return std::nullopt;
+    return at;
+}
+
+std::optional<std::size_t> first_gif_frame(std::string_view bytes)
+{
+    return gif_frame(bytes, behind_gif_colours(13, number_at(bytes, 10, 1, std::endian::little)));
+}
+
+// The engine makes room for a first frame that is larger than its screen.
 std::optional<PixelSize> gif_size(std::string_view bytes)
 {
-    auto number = [&](std::size_t at, std::size_t size = 2) {
-        return number_at(bytes, at, size, std::endian::little);
-    };
-    auto flags = number(10, 1);
-    std::size_t at = 13 + (flags & 0x80 ? 3uz << ((flags & 7) + 1) : 0); // behind its colours
-    while (number(at, 1) == '!') {
-        for (at += 2; auto block = number(at, 1);)
-            at += 1 + block;
-        ++at;
-    }
-    if (number(at, 1) != ',')
+    auto number = [&](std::size_t at) { return number_at(bytes, at, 2, std::endian::little); };
+    auto frame = first_gif_frame(bytes);
+    if (!frame)
         return std::nullopt;
-    return PixelSize{std::max(number(6), number(at + 1) + number(at + 5)),
-                     std::max(number(8), number(at + 3) + number(at + 7))};
+    return PixelSize{std::max(number(6), number(*frame + 1) + number(*frame + 5)),
+                     std::max(number(8), number(*frame + 3) + number(*frame + 7))};
+}
+
+bool gif_moves(std::string_view bytes)
+{
+    auto first = first_gif_frame(bytes);
+    if (!first)
+        return false;
+    auto content = behind_gif_colours(*first + 10, number_at(bytes, *first + 9, 1, std::endian::little));
+    return gif_frame(bytes, behind_gif_blocks(bytes, content + 1)).has_value();
+}
+
+// It says so before its first content.
+bool png_moves(std::string_view bytes)
+{
+    for (std::size_t at = 8; at + 8 <= bytes.size();) {
+        auto kind = bytes.substr(at + 4, 4);
+        if (kind == "acTL" || kind == "IDAT")
+            return kind == "acTL";
+        at += 12uz + number_at(bytes, at, 4, std::endian::big);
+    }
+    return false;
+}
+
+bool webp_moves(std::string_view bytes)
+{
+    return bytes.substr(12, 4) == "VP8X" && (number_at(bytes, 20, 1, std::endian::little) & 2);
 }
 
 PixelSize webp_size(std::string_view bytes)
@@ -92,6 +141,12 @@ std::optional<PixelSize> size_of(std::string_view type, std::string_view bytes)
     return type == "image/png" ? png_size(bytes) : webp_size(bytes);
 }
 
+bool moves(std::string_view type, std::string_view bytes)
+{
+    return (type == "image/gif" && gif_moves(bytes)) || (type == "image/png" && png_moves(bytes)) ||
+           (type == "image/webp" && webp_moves(bytes));
+}
+
 Result<Picture> read_picture(const Path& path, const PictureLimit& limit)
 {
     std::error_code error;
@@ -130,7 +185,9 @@ std::optional<std::string_view> shown_image_mime(std::string_view bytes)
 {
     auto type = sniff_image_mime(bytes);
     auto size = type ? size_of(*type, bytes) : std::nullopt;
-    return size && size->pixels() <= most_pixels ? type : std::nullopt;
+    if (!size || size->pixels() > (moves(*type, bytes) ? most_moving_pixels : most_pixels))
+        return std::nullopt;
+    return type;
 }
 
 std::optional<std::string_view> sniff_video_mime(std::string_view bytes)

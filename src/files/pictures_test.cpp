@@ -53,6 +53,33 @@ TEST(Pictures, AreShownUpToFiftyMillionPixels)
     EXPECT_EQ(shown_image_mime("text"), std::nullopt);
 }
 
+// 1920 × 1080 pixels, as real encoders write them; one more row is too much, but not for the one that stands
+// still.
+TEST(Pictures, ThatMoveAreShownUpToTwoMillionPixels)
+{
+    const struct {
+        std::string_view bytes;
+        std::size_t height_at;
+        bool moves = true;
+    } cases[] = {
+        {"47494638396180073804f00000ff000000000021f904000a00000021ff0b4e45545343415045322e3003010000"
+         "002c00000000010001000002024401"
+         "0021f904000a0000002c0000000001000100800000ff00000002024401003b",
+         8},
+        {"47494638396180073804f00000ff000000000021f90400000000002c00000000010001000002024401003b", 8, false},
+        {"89504e470d0a1a0a0000000d4948445200000780000004380802000000fdd49a73"
+         "00000009704859730000000100000001004f25c4d6000000086163544c0000000200000001",
+         23},
+        {"52494646c001000057454250565038580a000000020000007f0700370400414e494d06000000ffffffff0100", 27},
+    };
+    for (const auto& [bytes, height_at, moves] : cases) {
+        auto picture = hex_decode(bytes).value();
+        EXPECT_TRUE(shown_image_mime(picture)) << bytes;
+        ++picture[height_at];
+        EXPECT_EQ(shown_image_mime(picture).has_value(), !moves) << bytes;
+    }
+}
+
 TEST(Pictures, OnlyOneThatWillDoIsPicked)
 {
     FakeShell shell;
