@@ -296,8 +296,11 @@ test("people who live here read and write sealed messages, and a phone's request
     const me = identityOf({ id: userId }, secrets);
     const recoveryKey = randomBytes(20);
     const backup = backupOf(userId, secrets, recoveryKey);
-    await mira.put("A/app/e2e/me", { ...published(me, 2), backup });
+    await fails(409, mira.put("A/app/e2e/me", { ...published(me, 2), backup }));
+    await mira.put("A/app/e2e/me", { ...published(me, 1), backup });
+    for (const time of ["first", "again"]) assert.ok(await mira.put("A/app/e2e/me", { ...published(me, 2), backup }), time);
     await fails(409, mira.put("A/app/e2e/me", { ...published(me, 1), backup }));
+    await fails(409, mira.put("A/app/e2e/me", { ...published(me, 4), backup }));
     await fails(422, mira.put("A/app/e2e/me", { ...published(me, 2), generation: 3, backup }));
 
     const {
@@ -439,6 +442,21 @@ test("a script can mean some requests only, come after the deed, and change the 
     );
     peer.script({ on: "GET A/profile", change: (profile) => ({ ...profile, displayName: "Somebody else" }) });
     assert.equal((await mira.get("A/profile")).displayName, "Somebody else");
+});
+
+test("a busy service turns every so many requests away, and does nothing for them", async () => {
+    const mira = signedIn("mira");
+    peer.busy(3);
+    const answers = [];
+    for (let asked = 0; asked < 6; asked++)
+        answers.push(
+            await mira.post("A/app/e2e/keys", { usernames: [] }).then(
+                () => 200,
+                (failure) => failure.status,
+            ),
+        );
+    assert.deepEqual(answers, [200, 200, 429, 200, 200, 503]);
+    peer.busy();
 });
 
 test("answers can be scripted, and requests awaited", async () => {

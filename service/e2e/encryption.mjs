@@ -31,9 +31,11 @@ function publish({ world, me, body }) {
         backup: is.base64(96),
     });
     if (!isGenuine(me.id, identity)) refuse(422, "The certificate does not belong to these keys.");
-    if (identity.generation < (world.state.identities[me.username]?.generation ?? 0))
-        refuse(409, "There are newer keys for this account.");
-    if (identity.enc !== world.state.identities[me.username]?.enc) forgetWrapped(world, me.username);
+    const present = world.state.identities[me.username] ?? { generation: 0 };
+    const again = ["enc", "sign", "generation"].every((part) => identity[part] === present[part]);
+    // Whoever could skip numbers would take the last one there is, and nobody could make new keys after that.
+    if (!again && identity.generation !== present.generation + 1) refuse(409, "There are newer keys for this account.");
+    if (identity.enc !== present.enc) forgetWrapped(world, me.username);
     world.state.identities[me.username] = identity;
     return identityLine(me, identity);
 }

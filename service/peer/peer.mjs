@@ -6,7 +6,7 @@ import { linkState } from "../account/links.mjs";
 import { approvePairing } from "../account/pairing.mjs";
 import { pushes } from "./pushes.mjs";
 
-const calls = ["requests", "request", "script", "push", "revoke", "reset", "signIn", "approve", "link"];
+const calls = ["requests", "request", "script", "busy", "push", "revoke", "reset", "signIn", "approve", "link"];
 
 /** The same calls over the network: a POST to /_peer/NAME with the argument as JSON. The service listens on this machine only. */
 export const peerRoutes = {
@@ -23,6 +23,7 @@ export class Peer {
     #seen = [];
     #waiting = [];
     #scripts = [];
+    #busy = { every: 0, count: 0 };
 
     constructor(world) {
         this.#world = world;
@@ -64,6 +65,11 @@ export class Peer {
         this.#scripts.push({ on, where, times, status, headers, body, delay, cut, done, change });
     }
 
+    /** From now on one request of so many is turned away before anything is done: 429, 503, 429… Without a number none is. */
+    busy(every = 0) {
+        this.#busy = { every, count: 0 };
+    }
+
     /** Something that another person or device does; README.md lists the types. */
     push({ type, ...what }) {
         if (!Object.hasOwn(pushes, type)) refuse(404, `There are ${Object.keys(pushes).join(", ")}.`);
@@ -98,6 +104,7 @@ export class Peer {
         this.#world.reset();
         this.#seen = [];
         this.#scripts = [];
+        this.busy();
     }
 
     /** Notes a request; the service adds how it was answered. */
@@ -128,6 +135,9 @@ export class Peer {
 
     /** Answers a request as it was scripted, or with what the service itself gives to `ask`. */
     async answer({ method, path, body }, response, ask) {
+        const { every } = this.#busy;
+        if (every && ++this.#busy.count % every === 0)
+            refuse(this.#busy.count % (2 * every) ? 429 : 503, "The service is busy. Try again in a moment.");
         const meant = ({ on, where }) =>
             isNamed(on, method, path) && Object.entries(where).every(([key, value]) => body?.[key] === value);
         const script = this.#scripts.find(meant);
