@@ -25,15 +25,34 @@ class Pc {
         await this.pexlo.kill();
         await this.start();
     }
+    async restoreFrom(other) {
+        const { key } = await other.main.invoke("e2e_recovery_key");
+        await this.main.invoke("e2e_restore", { key });
+    }
+    /** Whatever is offered meanwhile is pressed: an earlier question may still stand there, or a request have failed. */
+    async takeKeysFrom(other) {
+        const press = async ({ main }, button) => (await main.page.$(button))?.click().catch(() => {}); // it may go just then
+        await until(async () => {
+            await press(this, "::-p-text(Ask again)");
+            await press(other, "dialog footer .primary");
+            return (await this.main.invoke("e2e_status")).state === "ready";
+        }, "the other PC's keys");
+    }
+    write = (channel, text) => this.main.invoke("e2e_group_seal_message", { channel, text, reference: "r" });
+    async read(channel, written) {
+        const items = written.map(([author, body], i) => ({ id: String(i), body, author }));
+        const rows = await this.main.invoke("e2e_group_open", { channel, kind: "msg", items });
+        return rows.map(({ text, locked }) => text ?? locked);
+    }
     keysAre = (state) => until(async () => (await this.main.invoke("e2e_status")).state === state, `keys that are ${state}`);
 }
-const [first, second] = [new Pc("first"), new Pc("second")];
+const [first, second, friend] = [new Pc("first"), new Pc("second"), new Pc("friend")];
 
 before(async () => {
     service = await startService();
 });
 after(async () => {
-    for (const pc of [first, second]) {
+    for (const pc of [first, second, friend]) {
         await pc.pexlo?.stop();
         await pc.desk?.close();
     }
@@ -92,4 +111,86 @@ test("behind new keys the channels stay open, also those that were not looked at
         await first.restart();
         await first.keysAre("ready");
     }
+});
+
+test("a PC that runs on while another one makes new keys makes no channel's key for the old ones, and believes the phone", async () => {
+    const [{ channels }] = await deviceOf(service, "mira")("GET", "/app/community/servers");
+    const keysOf = "A/app/community/channels/{channel}/keys";
+    const allowed = () => service.peer.requests("PUT A/app/remote/allowed").filter(({ body }) => body.allowed);
+    await second.main.invoke("settings_set", { settings: { phoneRemote: true } });
+    await until(() => allowed().length, "the phone's permission");
+    await second.restoreFrom(first);
+    await second.main.invoke("module_install", { id: "community" });
+    await second.write(channels[0].id, "Ahoy");
+    await first.main.invoke("e2e_reset");
+
+    const made = () => service.peer.requests(`POST ${keysOf}`).filter(({ device }) => device === allowed()[0].device).length;
+    const before = made();
+    service.peer.script({ on: `GET ${keysOf}`, change: (answer) => ({ ...answer, rotate: true }) }); // a member has left
+    const overtaken = (text) => text.includes("encryption keys that this PC does not have yet");
+    await assert.rejects(second.main.invoke("e2e_group_sync", { channel: channels[0].id }), overtaken);
+    assert.equal(made(), before);
+
+    await second.restoreFrom(first);
+    await first.main.invoke("e2e_reset");
+    const { key } = await first.main.invoke("e2e_recovery_key");
+    service.peer.push({ type: "remote", to: "mira", device: allowed()[0].device, action: "play", recoveryKey: key });
+    assert.equal((await service.peer.request("POST A/app/remote/result")).body.outcome, "keys");
+    await second.keysAre("restore");
+});
+
+test("a PC that signs in anew reads and writes also where a friend with new keys had passed the channel's key on", async () => {
+    const [{ channels }] = await deviceOf(service, "mira")("GET", "/app/community/servers");
+    const channel = channels.find(({ kind }) => kind !== "TEXT").id; // nobody has written there
+    await friend.start({ as: "kora", modules: ["community"] });
+    await first.main.invoke("e2e_peer_trust", { username: "kora", verified: false, acceptNew: true });
+    await friend.write(channel, "From Kora");
+    const written = [["mira", await first.write(channel, "From Mira")]];
+    await friend.main.invoke("e2e_reset");
+    written.push(["kora", await friend.write(channel, "From Kora's new keys")]);
+
+    await second.restoreFrom(first);
+    await second.main.invoke("unpair");
+    await second.pexlo.signIn("mira");
+    await second.takeKeysFrom(first);
+    await second.main.invoke("module_install", { id: "community" });
+    written.push(["mira", await second.write(channel, "From Mira's other PC")]);
+    const texts = ["From Mira", "From Kora's new keys", "From Mira's other PC"];
+    for (const pc of [second, friend]) assert.deepEqual(await pc.read(channel, written), texts);
+});
+
+test("a service that turns every tenth request away while keys are made, restored and handed over shuts nobody out", async () => {
+    const [{ channels }] = await deviceOf(service, "mira")("GET", "/app/community/servers");
+    const written = [];
+    const write = async (pc) => {
+        for (const { id, name } of channels) written.push([id, name, await pc.write(id, name)]);
+    };
+    const readAll = async (pc, texts) => {
+        for (const [id, name, body] of texts) assert.deepEqual(await pc.read(id, [["mira", body]]), [name]);
+    };
+    const insist = async (act) => {
+        const succeeds = async () => {
+            await act();
+            return true;
+        };
+        await until(() => succeeds().catch(() => false), act);
+    };
+
+    await write(first);
+    service.peer.busy(10);
+    await insist(() => first.main.invoke("e2e_reset"));
+    await insist(() => second.restoreFrom(first));
+    await second.main.invoke("unpair");
+    await second.pexlo.signIn("mira");
+    await second.takeKeysFrom(first);
+    service.peer.busy();
+
+    await readAll(first, written);
+    const before = written.length; // signed with keys that a PC which signs in anew has never known
+    await write(first);
+    await insist(() => second.main.invoke("module_install", { id: "community" }));
+    await readAll(second, written.slice(before));
+    await first.restart();
+    await first.keysAre("ready");
+    await readAll(first, written);
 });

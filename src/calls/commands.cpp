@@ -30,7 +30,7 @@ Result<> validate_choice(std::string_view text, std::initializer_list<std::strin
 std::string signed_if_possible(Core& core, const std::string& to, std::string_view call_id,
                                std::string_view kind, std::string payload)
 {
-    auto identity = ensure_e2e_keys(core);
+    auto identity = confirmed_e2e_keys(core);
     auto theirs = identity ? fetch_peer_keys(core, to) : std::nullopt;
     return theirs ? sign_call_signal(**identity, *theirs, call_id, kind, payload) : payload;
 }

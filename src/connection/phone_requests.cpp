@@ -107,6 +107,8 @@ std::string_view PhoneRequests::judge(const RemoteEnvelope& envelope)
     if (!identity)
         return "keys";
     auto text = verify_remote_request(**identity, envelope.signedText);
+    if (!text && gives_way_to_newer_keys(core_))
+        return "keys";
     if (!text) {
         tell("A request to start or close a game on this PC was refused: it was not signed by your phone.");
         return "signature";

@@ -40,7 +40,7 @@ Opened<MessagePayload> open_sealed(const Stay& stay, const Identity& identity, S
     auto payload = open();
     if (payload == std::unexpected(OpenFailure::Unopenable) && !message.mine && signers.renewed(message.with))
         payload = open();
-    if (payload == std::unexpected(OpenFailure::ForOtherKeys) && gives_way_to_newer_keys(stay))
+    if (payload == std::unexpected(OpenFailure::ForOtherKeys) && gives_way_to_newer_keys(stay.core))
         return std::unexpected(OpenFailure::NoKeys);
     return payload;
 }
@@ -88,7 +88,7 @@ Result<ChatMessage> send(Core& core, const MessageToSeal& message, const std::st
 Result<ChatMessage> seal_and_send_message(Core& core, const MessageToSeal& message)
 {
     Stay stay(core);
-    auto identity = TRY(ensure_e2e_keys(core));
+    auto identity = TRY(confirmed_e2e_keys(core));
     auto peer = TRY(require_friend_keys(core, message.to));
     auto files = TRY(attached_files(core, message.files));
     Secret payload(to_json(

@@ -25,6 +25,13 @@ Identity loaded_e2e_identity(Core& core);
 E2eStatus setup_e2e_keys(Core& core);
 // The keys, set up if need be; else a sentence that says why there are none.
 Result<Identity> ensure_e2e_keys(Core& core);
+// The same to seal or sign with. Another device may have made newer ones, so the service is asked whether
+// these are still the account's, at most once a minute. If not, this PC goes without keys until it gets
+// those.
+Result<Identity> confirmed_e2e_keys(Core& core);
+// For when something is sealed for, or signed with, other keys of this account: looks in the same way. True
+// when this PC has no keys any more.
+bool gives_way_to_newer_keys(Core& core);
 
 // ---- Other people's keys ----
 
@@ -56,6 +63,8 @@ public:
     // When something did not fit: asks the service anew, once for all of them. True when that person has
     // other keys now than `of` gave until then.
     bool renewed(std::string_view username);
+    // False: whoever is missing may well have keys, and those of others may be out of date.
+    bool answered() const { return answered_; }
 
 private:
     void fetch(KeyLookup lookup);
@@ -64,6 +73,7 @@ private:
     const std::vector<std::string> usernames_;
     std::map<std::string, PeerKeys> keys_; // by user name in lower case
     bool newest_ = false;                  // the service was asked for every one of them
+    bool answered_ = false;
 };
 
 // ---- Direct messages ----

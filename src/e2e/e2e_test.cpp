@@ -3,6 +3,7 @@
 #include "e2e/channels/channel_items.h"
 #include "e2e/channels/channel_keys.h"
 #include "e2e/e2e_fixture.h"
+#include "e2e/keys/keyring_entry.h"
 #include "e2e/keys/peers.h"
 
 namespace pexlo {
@@ -138,6 +139,19 @@ TEST_F(SealingTest, AMessageForOtherKeysOfTheAccountMakesThisPcLookForNewerOnes)
     EXPECT_EQ(e2e_status_snapshot(*core).state, "restore");
 }
 
+TEST_F(SealingTest, KeysThatTheAccountHasGivenUpAreNotSealedWithForLong)
+{
+    auto send = [&] { return seal_and_send_message(*core, {"kora", "hi", "r1"}); };
+    account.set({own_id, published_identity(*me)});
+    (void)send();
+    account.set({own_id, published_identity({"sam", generate_e2e_identity(2).value(), me->user_id})});
+    (void)send();
+    EXPECT_EQ(asked("POST /app/messages"), 2u);
+    clock->advance(Minutes(1));
+    EXPECT_THAT(send().error().message(), testing::StartsWith("This account has encryption keys that"));
+    EXPECT_EQ(asked("POST /app/messages"), 0u);
+}
+
 TEST_F(SealingTest, TheKeyThatOpensAFileComesFirstAndOldKeysGo)
 {
     auto receive = [&](std::string id, char key) {
@@ -231,6 +245,95 @@ TEST_F(ChannelsTest, NewKeysOfTheAccountOpenWhatThisPcHadAKeyFor)
     core.reset(); // waits for what still runs
     start();
     EXPECT_THAT(core->store->kv_prefix("e2e.earlier"), testing::IsEmpty());
+}
+
+TEST_F(ChannelsTest, WithoutAnAnswerForEveryChannelNoNewKeysAreMade)
+{
+    const std::string busy = own_id, servers = "GET /app/community/servers",
+                      busy_keys = "GET /app/community/channels/" + busy + "/keys",
+                      people_keys = "POST /app/e2e/keys";
+    auto published = published_identity(*me);
+    account.set({published.userId, published});
+    ASSERT_TRUE(store_e2e_identity_secret(Stay(*core), keyring_entry_of(*me)));
+    auto entry = keyring_entry();
+    auto reset = [&] { return reset_e2e_keys(*core); };
+
+    service->answer(servers, "", 503);
+    EXPECT_EQ(reset(), offline());
+    service->answer(servers, R"([{"channels":[{"id":")" + busy + R"("}]}])");
+    service->answer(busy_keys, "", 429);
+    EXPECT_EQ(reset(), offline());
+    auto place = people.add_channel(busy, *kora, *me);
+    service->answer(people_keys, "", 503); // So nobody knows whose signature the channel's key bears.
+    EXPECT_EQ(reset(), offline());
+    EXPECT_EQ(std::tuple(asked("PUT /app/e2e/me"), loaded_e2e_identity(*core), keyring_entry()),
+              std::tuple(0u, me, entry));
+
+    service->answer(people_keys, to_json(PublishedKeys{{published_identity(*kora)}}));
+    ASSERT_TRUE(reset());
+    EXPECT_EQ(cached_channel_keys(*core, busy).keys.at(1)->reveal(), place.key->reveal());
+}
+
+TEST_F(ChannelsTest, NoKeyIsMadeForAnIdentityThatTheAccountHasGivenUp)
+{
+    ASSERT_EQ(sync({}), R"({"state":"ready","epoch":1,"without":0,"changed":[]})");
+    service->answer("GET /app/e2e/me", "", 503);
+    EXPECT_EQ(sync({.epoch = 1, .rotate = true}), "offline");
+    service->answer(
+        "GET /app/e2e/me",
+        to_json(E2eMine{own_id, published_identity({"sam", generate_e2e_identity(2).value(), me->user_id})}));
+    EXPECT_THAT(sync({.epoch = 1, .rotate = true}),
+                testing::HasSubstr("This account has encryption keys that"));
+    EXPECT_THAT(posted(), ElementsAre("1 sam"));
+}
+
+// Kora passed the channel's key on and has other keys since. This PC has never known the earlier ones.
+class RenewedFriendTest : public ChannelsTest {
+protected:
+    Identity earlier = kora, renewed = people.add("kora");
+    ChannelEpoch place = people.add_channel(channel, *earlier, *me);
+
+    std::string open(const OwnIdentity& author, const std::string& name)
+    {
+        auto text = channel_text(author, place, {.t = "hi"});
+        auto row = open_channel_items(*core, channel, "msg", {{"", text, name}}).front();
+        return row.locked.value_or(row.text.value_or("")) + (row.unverified ? "?" : "");
+    }
+};
+
+TEST_F(RenewedFriendTest, WhatOthersWroteOpensAndTheNextKeyIsMadeToWriteWith)
+{
+    auto page = *seal_group_doc(*earlier, place, "page");
+    auto open_page = [&] { return open_channel_documents(*core, channel, {{"", page}}).front().locked; };
+    EXPECT_EQ(open_page(), "keys");
+    EXPECT_THAT(posted(), ElementsAre("2 sam"));
+    EXPECT_EQ(current_channel_key(*core, channel)->epoch, 2u);
+    EXPECT_EQ(open(*renewed, "kora"), "hi");
+    EXPECT_EQ(open_page(), std::nullopt);
+}
+
+TEST_F(RenewedFriendTest, OnlyAWordWhoseSignatureCountsProvesTheKey)
+{
+    auto stranger = people.add("yuki");
+    people.add("yuki");
+    // The account's own earlier keys, which somebody may have got hold of.
+    OwnIdentity mine_before{"sam", generate_e2e_identity(1).value(), me->user_id};
+    (void)core->store->keep(
+        "e2e.pin.own", accept_new_identity(pin_entry_for(mine_before.keys.published), me->keys.published));
+    EXPECT_EQ(open(*earlier, "kora"), "keys");
+    EXPECT_EQ(open(*stranger, "yuki"), "keys");
+    EXPECT_EQ(open(*renewed, "nobody"), "keys");
+    EXPECT_EQ(open(mine_before, "sam"), "keys");
+    EXPECT_EQ(open(*me, "sam"), "hi");
+    EXPECT_EQ(open(mine_before, "sam"), "hi");
+    EXPECT_EQ(open(*renewed, "nobody"), "hi?");
+}
+
+TEST_F(RenewedFriendTest, WhileNobodysKeysCanBeHadTheChannelOnlyWaits)
+{
+    service->answer("POST /app/e2e/keys", "", 503);
+    ASSERT_TRUE(sync_channel_keys(*core, channel));
+    EXPECT_THAT(posted(), testing::IsEmpty());
 }
 
 TEST_F(ChannelsTest, WithholdingAVerifiedFriendsKeysLetsNobodySpeakForThem)

@@ -3,6 +3,7 @@
 
 #include <mutex>
 
+#include "base/signal.h"
 #include "e2e/e2e.h"
 
 namespace pexlo {
@@ -21,6 +22,7 @@ struct CachedGame {
 
 struct ChannelKeyEntry {
     KeysByEpoch keys;
+    KeysByEpoch unproved;    // nobody whose signature counts passed them on
     std::uint32_t epoch = 0; // 0: the channel has no key yet
     bool rotation_pending = false;
     Milliseconds synced_at{};
@@ -32,8 +34,9 @@ struct HeldKeys {
     std::map<std::string, CachedPeer> peers;     // by user name in lower case
     std::map<std::string, IdentityPublic> shown; // changed keys whose safety number the user was given last
     std::map<std::string, ChannelKeyEntry> channels;
-    std::map<std::string, CachedGame> games;         // that messages carried, by slug
-    std::optional<Milliseconds> looked_for_newer_at; // whether the account has newer keys
+    std::map<std::string, CachedGame> games; // that messages carried, by slug
+    // When the account's keys were last asked for: as something did not fit these, and before they were used.
+    std::optional<Milliseconds> looked_for_newer_at, confirmed_at;
     std::uint64_t sign_outs = 0;
     bool keyring_entry_left_over = false; // from an account that has signed out
 };
@@ -47,6 +50,7 @@ public:
     std::mutex keyring_lock;
     std::mutex handing_in; // a channel's keys that were kept for the account's new identity
     std::shared_ptr<Handover> handover;
+    Signal<> keys_replaced; // this PC has other keys of the account than before
 };
 
 // One account's time on this PC. Work takes it before its first request and keeps its results through it:

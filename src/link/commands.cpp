@@ -91,7 +91,7 @@ Result<std::string> seal_offer(const OwnIdentity& own, const ShowPayload& payloa
 
 Result<> link_show_phone(Core& core)
 {
-    auto identity = TRY(ensure_e2e_keys(core));
+    auto identity = TRY(confirmed_e2e_keys(core));
     TRY(core.link->make_reachable());
     auto source = core.link->prefs().source;
     const auto* window = std::get_if<WindowSource>(&source);

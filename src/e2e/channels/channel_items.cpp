@@ -18,24 +18,53 @@ struct SealedItem {
     OpenedMessage& row;
 };
 
-KeysByEpoch keys_for(Core& core, const std::string& channel, const std::vector<SealedItem>& sealed)
+using Authors = std::map<std::string, std::optional<ExpectedAuthor>>; // by the names as the items spell them
+
+// Whoever passed a key on may have given up the keys that signed it, and this PC may never have known those.
+// What people whose signature counts have written with it proves it as well: no other key opens that.
+KeysByEpoch proved_by(const std::vector<SealedItem>& sealed, const Authors& authors, const OwnIdentity& own,
+                      const KeysByEpoch& unproved, std::string_view kind, std::string_view channel)
 {
+    // Somebody may have got hold of the account's earlier ones.
+    const ExpectedAuthor itself{own.user_id, {own.keys.published.sign}};
+    KeysByEpoch proved;
+    for (const auto& one : sealed) {
+        const auto& author = authors.at(one.item.author);
+        if (!author)
+            continue;
+        const auto& who = author->user_id == own.user_id ? itself : *author;
+        if (open_group_blob(unproved, &who, kind, channel, one.envelope))
+            proved.insert(*unproved.find(*group_message_epoch(one.envelope)));
+    }
+    return proved;
+}
+
+KeysByEpoch keys_for(const Stay& stay, const std::string& channel, std::string_view kind,
+                     const std::vector<SealedItem>& sealed, const Authors& authors, const OwnIdentity& own)
+{
+    auto& core = stay.core;
     auto cached = cached_channel_keys(core, channel);
     auto needs_sync = [&](const SealedItem& one) {
         auto epoch = group_message_epoch(one.envelope);
-        return epoch && (*epoch > cached.epoch || !cached.keys.contains(*epoch));
+        return epoch &&
+               (*epoch > cached.epoch || !(cached.keys.contains(*epoch) || cached.unproved.contains(*epoch)));
     };
-    if (std::ranges::none_of(sealed, needs_sync))
-        return cached.keys;
-    (void)sync_channel_keys(core, channel);
-    return cached_channel_keys(core, channel).keys;
+    if (std::ranges::any_of(sealed, needs_sync)) {
+        (void)sync_channel_keys(core, channel);
+        cached = cached_channel_keys(core, channel);
+    }
+    std::erase_if(cached.unproved, [&](const auto& one) { return cached.keys.contains(one.first); });
+    if (!cached.unproved.empty()) {
+        auto proved = proved_by(sealed, authors, own, cached.unproved, kind, channel);
+        cached.keys.insert(proved.begin(), proved.end());
+        accept_channel_keys(stay, channel, std::move(proved));
+    }
+    return std::move(cached.keys);
 }
 
-// By the names as the items spell them.
-std::map<std::string, std::optional<ExpectedAuthor>> authors_of(Core& core, const OwnIdentity& own,
-                                                                const std::vector<SealedItem>& sealed)
+Authors authors_of(Core& core, const OwnIdentity& own, const std::vector<SealedItem>& sealed)
 {
-    std::map<std::string, std::optional<ExpectedAuthor>> authors;
+    Authors authors;
     std::vector<std::string> others;
     auto is_own = [&](std::string_view name) { return equal_ignoring_ascii_case(name, own.username); };
     for (const auto& one : sealed) {
@@ -73,7 +102,7 @@ std::vector<OpenedMessage> open_channel_items(Core& core, const std::string& cha
 
     // The authors first: whoever wrapped the key is mostly among them, and is not asked for again.
     auto authors = authors_of(core, *identity, sealed);
-    auto keys = keys_for(core, channel, sealed);
+    auto keys = keys_for(stay, channel, kind, sealed, authors, *identity);
     std::vector<WantedGame> games;
     for (auto& [item, envelope, row] : sealed) {
         const auto& author = authors[item.author];

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "core/side_by_side.h"
 #include "e2e/formats/fields.h"
+#include "e2e/keys/own_keys.h"
 #include "e2e/keys/peers.h"
 #include "store/store.h"
 
@@ -56,10 +57,12 @@ public:
         : stay_(stay), core_(stay.core), own_(own), channel_(channel)
     {}
 
-    void hand_in_kept_keys();
+    bool hand_in_kept_keys(); // false without an answer: they stay in the store
     Result<> fetch_state();
     Result<> pass_keys_on();
     Result<GroupSync> finish();
+    // What is shut may open once the service tells whose signature it bears.
+    bool lacks_signers() const { return lacks_signers_; }
 
 private:
     struct Member {
@@ -69,6 +72,7 @@ private:
     };
 
     void open_own_envelopes();
+    ChannelKey open_envelope(Signers& signers, const WrappedKey& wrapped) const;
     bool is_own(std::string_view username) const
     {
         return equal_ignoring_ascii_case(username, own_.username);
@@ -87,9 +91,12 @@ private:
     ChannelKeysWire state_;
     ChannelKeyEntry working_;
     std::set<std::string> changed_; // members whose new keys the user has not accepted
+    bool lacks_signers_ = false;
+    // The service counts this account among those who have the present key, so nobody will pass it on again.
+    bool shut_out_ = false;
 };
 
-void Sync::hand_in_kept_keys()
+bool Sync::hand_in_kept_keys()
 {
     std::scoped_lock lock(core_.e2e->handing_in); // or it would be done twice
     auto& store = *core_.store;
@@ -98,17 +105,19 @@ void Sync::hand_in_kept_keys()
     ExpectedAuthor itself{own_.user_id, {own_.keys.published.sign}};
     for (auto& kept :
          from_json<std::vector<WrappedKey>>(text.value_or("")).value_or(std::vector<WrappedKey>())) {
-        // Else the identity that they are for is not yet the account's, or never became it.
-        if (!open_wrapped_channel_key(own_, itself, channel_, kept))
-            return;
+        auto key = open_wrapped_channel_key(own_, itself, channel_, kept);
+        if (!key) // The identity that they are for is not yet the account's, or never became it.
+            return true;
+        working_.keys.emplace(kept.epoch, std::move(key));
         auto taken = share(kept.epoch, {{own_.username, std::move(kept.wrapped)}}, Unauthorized::IsRejected);
         if (!taken && taken.error().kind() != Error::Kind::Rejected) // Else the account has it already.
-            return;
+            return false;
     }
     (void)stay_.keep([&](HeldKeys&) {
         if (text && store.kv_get(row) == text)
             (void)store.kv_delete(row);
     });
+    return true;
 }
 
 Result<> Sync::fetch_state()
@@ -117,7 +126,10 @@ Result<> Sync::fetch_state()
     state_ = TRY(
         fetch_readable<ChannelKeysWire>(*core_.api, {.unauthorized = Unauthorized::SignsOut, .path = path_}));
     auto cached = cached_channel_keys(core_, channel_);
-    working_ = {.keys = cached.keys, .epoch = state_.epoch, .rotation_pending = state_.rotate};
+    working_.keys.merge(cached.keys);
+    working_.unproved = std::move(cached.unproved);
+    working_.epoch = state_.epoch;
+    working_.rotation_pending = state_.rotate;
     open_own_envelopes();
     return {};
 }
@@ -132,16 +144,37 @@ void Sync::open_own_envelopes()
     for (const auto& wrapped : state_.mine) {
         if (working_.keys.contains(wrapped.epoch))
             continue;
+        if (auto key = open_envelope(signers, wrapped)) {
+            working_.keys.emplace(wrapped.epoch, std::move(key));
+            continue;
+        }
+        const auto* sender = signers.of(wrapped.from);
+        if (sender && sender->changed) // It opens once the user accepts the new keys.
+            continue;
+        if (!signers.answered()) {
+            lacks_signers_ = true;
+            continue;
+        }
+        shut_out_ |= wrapped.epoch == state_.epoch;
+        if (auto key = open_unproved_channel_key(own_, channel_, wrapped))
+            working_.unproved.emplace(wrapped.epoch, std::move(key));
+    }
+}
+
+ChannelKey Sync::open_envelope(Signers& signers, const WrappedKey& wrapped) const
+{
+    do
         if (auto sender = expected_author(own_, signers, wrapped.from))
             if (auto key = open_wrapped_channel_key(own_, *sender, channel_, wrapped))
-                working_.keys.emplace(wrapped.epoch, std::move(key));
-    }
+                return key;
+    while (signers.renewed(wrapped.from));
+    return nullptr;
 }
 
 Result<> Sync::pass_keys_on()
 {
     bool have = holds_current_key(working_);
-    if (state_.epoch == 0 || state_.orphaned || (state_.rotate && have))
+    if (state_.epoch == 0 || state_.orphaned || (state_.rotate && have) || (shut_out_ && !have))
         return make_next_key();
     if (have)
         share_with_missing();
@@ -183,6 +216,10 @@ Result<> Sync::make_next_key()
 {
     if (state_.epoch == UINT32_MAX)
         return rejected(502);
+    // Made for keys that the account has given up, it would shut out whoever has the new ones.
+    TRY(look_for_newer_keys(stay_));
+    if (loaded_e2e_identity(core_).get() != &own_)
+        return rejected(409);
     auto key = std::make_shared<const Secret>(TRY(draw(crypto::key_size)));
     ChannelEpoch next{channel_, state_.epoch + 1, key};
     auto envelopes = wrap_for(trusted_among(state_.readers), next);
@@ -220,6 +257,7 @@ Result<GroupSync> Sync::finish()
         result.changed = {changed_.begin(), changed_.end()};
         auto& entry = held.channels[channel_];
         entry.keys.merge(working_.keys);
+        entry.unproved.merge(working_.unproved);
         if (working_.epoch >= entry.epoch) {
             entry.rotation_pending =
                 working_.rotation_pending || (working_.epoch == entry.epoch && entry.rotation_pending);
@@ -230,6 +268,24 @@ Result<GroupSync> Sync::finish()
         result.epoch = entry.epoch;
     }));
     return result;
+}
+
+// A service that is busy for a moment must not cost a channel: those without an answer have another turn, for
+// as long as others get theirs.
+Result<> until_answered(Core& core, std::vector<std::string> channels,
+                        const std::function<bool(const std::string& channel)>& is_answered)
+{
+    while (!channels.empty()) {
+        Guarded<std::vector<std::string>> left;
+        side_by_side(core, channels.size(), [&](std::size_t i) {
+            if (!is_answered(channels[i]))
+                left.lock()->push_back(channels[i]);
+        });
+        if (left.lock()->size() == channels.size())
+            return offline();
+        channels = left.copy();
+    }
+    return {};
 }
 
 }
@@ -244,16 +300,21 @@ ChannelKeyEntry cached_channel_keys(Core& core, const std::string& channel)
 Result<GroupSync> sync_channel_keys(Core& core, const std::string& channel)
 {
     Stay stay(core);
-    auto identity = TRY(ensure_e2e_keys(core));
     for (bool first = true;; first = false) {
+        auto identity = TRY(ensure_e2e_keys(core));
         Sync sync(stay, *identity, channel);
         TRY(sync.fetch_state());
         auto passed = sync.pass_keys_on();
-        if (first && passed == rejected(409)) // Another member made the next key first.
+        if (first && passed == rejected(409)) // Another member, or device, made new keys first.
             continue;
         TRY(passed);
         return sync.finish();
     }
+}
+
+void accept_channel_keys(const Stay& stay, const std::string& channel, KeysByEpoch proved)
+{
+    (void)stay.keep([&](HeldKeys& held) { held.channels[channel].keys.merge(proved); });
 }
 
 Result<ChannelEpoch> current_channel_key(Core& core, const std::string& channel)
@@ -270,21 +331,23 @@ Result<ChannelEpoch> current_channel_key(Core& core, const std::string& channel)
     return ChannelEpoch{channel, entry.epoch, entry.keys.at(entry.epoch)};
 }
 
-void fetch_all_channel_keys(const Stay& stay, const OwnIdentity& present)
+Result<> fetch_all_channel_keys(const Stay& stay, const OwnIdentity& present)
 {
-    auto& core = stay.core;
+    auto servers = stay.core.api->fetch<std::vector<Server>>(
+        {.unauthorized = Unauthorized::IsRejected, .path = "/app/community/servers"});
+    if (servers == offline())
+        return offline();
     std::vector<std::string> channels;
-    for (auto& server : core.api
-                            ->fetch<std::vector<Server>>(
-                                {.unauthorized = Unauthorized::IsRejected, .path = "/app/community/servers"})
-                            .value_or(std::vector<Server>()))
+    for (auto& server : servers.value_or(std::vector<Server>()))
         for (auto& channel : server.channels)
             if (is_uuid_text(channel.id))
                 channels.push_back(std::move(channel.id));
-    side_by_side(core, channels.size(), [&](std::size_t i) {
-        Sync sync(stay, present, channels[i]);
-        if (sync.fetch_state())
+    return until_answered(stay.core, std::move(channels), [&](const std::string& channel) {
+        Sync sync(stay, present, channel);
+        auto fetched = sync.fetch_state();
+        if (fetched)
             (void)sync.finish();
+        return fetched != offline() && !sync.lacks_signers();
     });
 }
 
@@ -311,9 +374,14 @@ Result<> keep_channel_keys_for(const Stay& stay, const OwnIdentity& next)
 void hand_in_kept_channel_keys(const Stay& stay)
 {
     auto identity = loaded_e2e_identity(stay.core);
-    if (identity)
-        for (const auto& row : stay.core.store->kv_prefix(kept_rows))
-            Sync(stay, *identity, row.first.substr(kept_rows.size())).hand_in_kept_keys();
+    if (!identity)
+        return;
+    std::vector<std::string> channels;
+    for (const auto& row : stay.core.store->kv_prefix(kept_rows))
+        channels.push_back(row.first.substr(kept_rows.size()));
+    (void)until_answered(stay.core, std::move(channels), [&](const std::string& channel) {
+        return Sync(stay, *identity, channel).hand_in_kept_keys();
+    });
 }
 
 }

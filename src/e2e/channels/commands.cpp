@@ -56,7 +56,7 @@ Result<std::vector<OpenedMessage>> e2e_group_open_doc(Core& core, const WindowPt
 Result<std::string> seal_item(Core& core, const std::string& channel, std::string_view kind,
                               MessagePayload payload, const std::vector<std::string>& files = {})
 {
-    auto identity = TRY(ensure_e2e_keys(core));
+    auto identity = TRY(confirmed_e2e_keys(core));
     auto place = TRY(current_channel_key(core, channel));
     payload.f = TRY(attached_files(core, files));
     return seal_group_text(*identity, place, kind, Secret(to_json(payload)).reveal());
@@ -87,7 +87,7 @@ Result<std::string> e2e_group_seal_doc(Core& core, const WindowPtr& window, std:
 {
     auto document = data.size() <= longest_document ? base64_decode(data) : std::nullopt;
     TRY(admit(core, window, channel, document.has_value()));
-    auto identity = TRY(ensure_e2e_keys(core));
+    auto identity = TRY(confirmed_e2e_keys(core));
     auto place = TRY(current_channel_key(core, channel));
     return seal_group_doc(*identity, place, *document);
 }
@@ -104,7 +104,7 @@ Result<std::string> e2e_group_sign(Core& core, const WindowPtr& window, std::str
 {
     TRY(admit(core, window, channel,
               validate_username(to) && is_sealed_signal_kind(kind) && payload.size() <= longest_signal));
-    auto identity = ensure_e2e_keys(core);
+    auto identity = confirmed_e2e_keys(core);
     auto peer = identity ? fetch_peer_keys(core, to) : std::nullopt;
     return peer ? sign_voice_signal(**identity, *peer, channel, kind, payload) : payload;
 }

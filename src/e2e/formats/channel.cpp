@@ -73,6 +73,15 @@ Opened<Bytes> open_parts(const KeysByEpoch& keys, std::string_view channel, std:
     return document;
 }
 
+ChannelKey key_in(const Secret& plaintext, std::string_view channel, std::uint32_t epoch)
+{
+    auto payload = from_json<KeyPayload>(plaintext.reveal());
+    if (!payload || payload->c != channel || payload->e != epoch)
+        return nullptr;
+    auto key = decode_key32(payload->k.reveal());
+    return key ? std::make_shared<const Secret>(std::move(*key)) : nullptr;
+}
+
 // For what stands between "<" and ">".
 std::optional<std::string_view> mention_in(std::string_view token)
 {
@@ -186,13 +195,14 @@ ChannelKey open_wrapped_channel_key(const OwnIdentity& reader, const ExpectedAut
     if (!parties || parties->sender != sender.user_id)
         return nullptr;
     auto plaintext = open_direct_message_by_any(reader, sender.sign_keys, envelope);
-    if (!plaintext)
-        return nullptr;
-    auto payload = from_json<KeyPayload>(plaintext->reveal());
-    if (!payload || payload->c != channel || payload->e != wrapped.epoch)
-        return nullptr;
-    auto key = decode_key32(payload->k.reveal());
-    return key ? std::make_shared<const Secret>(std::move(*key)) : nullptr;
+    return plaintext ? key_in(*plaintext, channel, wrapped.epoch) : nullptr;
+}
+
+ChannelKey open_unproved_channel_key(const OwnIdentity& reader, std::string_view channel,
+                                     const WrappedKey& wrapped)
+{
+    auto plaintext = open_unproved_message(reader, base64_decode(wrapped.wrapped).value_or(""));
+    return plaintext ? key_in(*plaintext, channel, wrapped.epoch) : nullptr;
 }
 
 std::string escape_group_text(std::string_view text)

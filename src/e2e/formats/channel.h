@@ -46,6 +46,9 @@ Result<std::string> wrap_channel_key(const OwnIdentity& sender, const UserId& me
 // Null when it does not open, or is the key of another channel or epoch.
 ChannelKey open_wrapped_channel_key(const OwnIdentity& reader, const ExpectedAuthor& sender,
                                     std::string_view channel, const WrappedKey& wrapped);
+// The same whoever wrapped it.
+ChannelKey open_unproved_channel_key(const OwnIdentity& reader, std::string_view channel,
+                                     const WrappedKey& wrapped);
 
 // An opened text as one plain line, for a toast: mentions become "@name", "@role" and "#channel".
 std::string escape_group_text(std::string_view text);

@@ -66,7 +66,15 @@ Result<Secret> open_direct_message(const OwnIdentity& reader, std::string_view s
     auto content = envelope.substr(0, envelope.size() - crypto::signature_size);
     if (!crypto::verify(sender_sign, joined(signed_label, content), envelope.substr(content.size())))
         return seal_error(SealError::Signature);
+    return open_unproved_message(reader, envelope);
+}
 
+Result<Secret> open_unproved_message(const OwnIdentity& reader, std::string_view envelope)
+{
+    auto parties = direct_message_parties(envelope);
+    if (!parties)
+        return seal_error(SealError::Unknown);
+    auto content = envelope.substr(0, envelope.size() - crypto::signature_size);
     bool received = reader.user_id == parties->recipient;
     auto ephemeral = content.substr(ephemeral_at, crypto::key_size);
     auto shared = crypto::x25519(reader.keys.x25519_secret, ephemeral);

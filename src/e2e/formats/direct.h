@@ -21,6 +21,8 @@ Result<Bytes> seal_direct_message(const OwnIdentity& sender, const UserId& recip
                                   std::string_view recipient_enc, std::string_view plaintext);
 Result<Secret> open_direct_message(const OwnIdentity& reader, std::string_view sender_sign,
                                    std::string_view envelope);
+// Whoever signed it: what it says has still to be proved.
+Result<Secret> open_unproved_message(const OwnIdentity& reader, std::string_view envelope);
 // With the first of the sender's signing keys that fits.
 std::optional<Secret> open_direct_message_by_any(const OwnIdentity& reader,
                                                  std::span<const Bytes> sender_keys,

@@ -49,6 +49,17 @@ Result<LinkRead> read_link(ApiClient& api, const PhoneLink& link, Seconds wait, 
     return api.fetch<LinkRead>(std::move(request));
 }
 
+// The other device waits, and is announced only once: a busy moment of the service must not leave it there.
+template <class Ask>
+auto ask_patiently(Clock& clock, Ask ask)
+{
+    constexpr int most = 5;
+    auto answer = ask();
+    for (int asked = 1; answer == offline() && asked < most && clock.wait(between_reads); ++asked)
+        answer = ask();
+    return answer;
+}
+
 }
 
 // Filled in by whoever opens it, before any other thread reads it.
@@ -106,9 +117,12 @@ Result<> Handover::read_until(Link& link, Hear hear)
             return std::unexpected(read.error());
         if (read && read->state == "EXPIRED")
             return rejected(410);
-        if (read && TRY(hear(*read)))
+        Result<bool> heard = read ? hear(*read) : false;
+        if (!heard && heard != offline()) // Else it is read, and heard, once more.
+            return std::unexpected(heard.error());
+        if (heard == true)
             return {};
-        bool moved = read && std::exchange(seen, read->state) != read->state;
+        bool moved = read && heard && std::exchange(seen, read->state) != read->state;
         if (core_.clock->wait(moved ? Milliseconds(0) : between_reads, link.ended) != Clock::Woke::Time)
             return {};
     }
@@ -255,20 +269,24 @@ LinkFlow Handover::allow()
     });
     if (handed)
         finish_recovery_offer_phone(link->stay);
+    if (current_.lock()->announced_meanwhile)
+        poll_announced();
     return flow();
 }
 
 Result<> Handover::hand_over(const Link& link, Bytes newcomer)
 {
-    auto identity = TRY(ensure_e2e_keys(core_));
+    auto identity = TRY(confirmed_e2e_keys(core_));
     if (!link.stay.lasts())
         return unpaired();
     auto handoff =
         TRY(seal_handoff(link.meeting(std::move(newcomer)), link.at_service.keys.private_key, *identity));
-    TRY(core_.api->fetch<LinkApproved>({.unauthorized = Unauthorized::IsRejected,
-                                        .method = "POST",
-                                        .path = "/link/" + link.at_service.id + "/approve",
-                                        .body = {{"handoff", handoff}}}));
+    TRY(ask_patiently(*core_.clock, [&] {
+        return core_.api->fetch<LinkApproved>({.unauthorized = Unauthorized::IsRejected,
+                                               .method = "POST",
+                                               .path = "/link/" + link.at_service.id + "/approve",
+                                               .body = {{"handoff", handoff}}});
+    }));
     return {};
 }
 
@@ -327,10 +345,10 @@ void Handover::join_announced()
     };
     if (!loaded_e2e_identity(core_) || !current_.with(is_free))
         return;
-    auto all = core_.api
-                   ->fetch<std::vector<LinkAnnounced>>(
-                       {.unauthorized = Unauthorized::IsRejected, .path = "/link/announced"})
-                   .value_or(std::vector<LinkAnnounced>());
+    auto all = ask_patiently(*core_.clock, [&] {
+                   return core_.api->fetch<std::vector<LinkAnnounced>>(
+                       {.unauthorized = Unauthorized::IsRejected, .path = "/link/announced"});
+               }).value_or(std::vector<LinkAnnounced>());
     std::erase_if(all,
                   [](const LinkAnnounced& one) { return !is_uuid_text(one.id) || !decode_key32(one.pub); });
     if (all.empty())
@@ -362,10 +380,12 @@ void Handover::join_announced()
 Result<LinkFlow> Handover::join(Link& link, const LinkAnnounced& announced, Bytes newcomer)
 {
     link.at_service = {.id = announced.id, .keys = TRY(make_link_keys())};
-    TRY(core_.api->send({.unauthorized = Unauthorized::IsRejected,
-                         .method = "POST",
-                         .path = "/link/" + announced.id + "/join",
-                         .body = {{"pub", base64_encode(link.at_service.keys.public_key)}}}));
+    TRY(ask_patiently(*core_.clock, [&] {
+        return core_.api->send({.unauthorized = Unauthorized::IsRejected,
+                                .method = "POST",
+                                .path = "/link/" + announced.id + "/join",
+                                .body = {{"pub", base64_encode(link.at_service.keys.public_key)}}});
+    }));
     LinkFlow asked{.kind = "phone",
                    .stage = "confirm",
                    .expiresAt = link.expire_in(usual_life_of_code),

@@ -120,6 +120,22 @@ TEST_F(OwnKeysTest, ARefusedResetLeavesEverythingAsItWas)
                   before);
     }
     EXPECT_TRUE(core->api->has_token());
+
+    // Busy when it is asked for the second time, whether another device was quicker.
+    int looks = 0;
+    service->answer("GET /app/e2e/me", [&](const HttpRequest&) {
+        return HttpAnswer{.status = ++looks == 2 ? 503 : 200, .body = to_json(account.copy())};
+    });
+    EXPECT_EQ(reset_e2e_keys(*core), offline());
+    EXPECT_EQ(std::tuple(keyring_entry(), core->store->kv_prefix("e2e."), loaded_e2e_identity(*core)),
+              before);
+}
+
+TEST_F(OwnKeysTest, TheLastGenerationIsNotFollowedByTheFirst)
+{
+    publish_elsewhere(UINT32_MAX);
+    EXPECT_FALSE(reset_e2e_keys(*core));
+    EXPECT_EQ(asked("PUT /app/e2e/me"), 0u);
 }
 
 // A keyring that asks for its password when something is written, while `meanwhile` happens.

@@ -92,13 +92,15 @@ void go_without_keys(const Stay& stay, std::string_view state, bool replaced = f
     });
 }
 
-void remember_own_keys(Store& store, const OwnIdentity& identity)
+// False for the keys that this PC had last.
+bool remember_own_keys(Store& store, const OwnIdentity& identity)
 {
     const auto& keys = identity.keys.published;
     auto known = store.record<std::optional<PeerPin>>(own_pin_row);
-    if (!known || !pin_holds(*known, keys))
-        (void)store.keep(own_pin_row,
-                         known ? accept_new_identity(*std::move(known), keys) : pin_entry_for(keys));
+    if (known && pin_holds(*known, keys))
+        return false;
+    (void)store.keep(own_pin_row, known ? accept_new_identity(*std::move(known), keys) : pin_entry_for(keys));
+    return true;
 }
 
 // Whether this PC had other keys of the account than these.
@@ -111,14 +113,18 @@ bool replaces_own_keys(Store& store, const E2eIdentity& record)
 
 Result<> install_e2e_identity(const Stay& stay, OwnIdentity identity)
 {
+    bool replaced = false;
     TRY(change_status(stay, [&](HeldKeys& held, Store& store) {
         (void)store.kv_delete(unconfirmed_row);
         (void)store.kv_delete(earlier_entry_row);
-        remember_own_keys(store, identity);
+        replaced = remember_own_keys(store, identity);
         held.identity = std::make_shared<const OwnIdentity>(std::move(identity));
         held.status.state = "ready";
         held.status.replaced = false;
+        held.confirmed_at = stay.core.clock->uptime();
     }));
+    if (replaced)
+        stay.core.e2e->keys_replaced.emit();
     stay.core.run([stay] { hand_in_kept_channel_keys(stay); });
     return {};
 }
@@ -169,15 +175,19 @@ bool gives_way(const OwnIdentity& local, const E2eIdentity& published)
 }
 
 // The keyring may have asked for its password meanwhile, and another device may have been quicker.
-Result<> publish_new_identity(const Stay& stay, OwnIdentity& identity)
+Result<> check_nobody_was_quicker(const Stay& stay, const OwnIdentity& identity)
 {
     auto mine = TRY(fetch_mine(stay.core, Unauthorized::IsRejected));
     if (mine.identity && gives_way(identity, *mine.identity))
         return rejected(409);
+    return {};
+}
+
+Result<> publish_new_identity(const Stay& stay, OwnIdentity& identity)
+{
     TRY(publish_e2e_identity(stay, identity));
     // Where both looked before either published, the later one's stand.
-    mine = fetch_mine(stay.core, Unauthorized::IsRejected).value_or(E2eMine());
-    if (mine.identity && gives_way(identity, *mine.identity))
+    if (check_nobody_was_quicker(stay, identity) == rejected(409))
         return rejected(409);
     return {};
 }
@@ -228,10 +238,12 @@ Result<> make_new_identity(const Stay& stay, const UserId& user_id, std::uint32_
         return kept;
     }
 
-    auto published = publish_new_identity(stay, identity);
+    auto may_publish = check_nobody_was_quicker(stay, identity);
+    auto published = may_publish ? publish_new_identity(stay, identity) : may_publish;
     if (published)
         return install_e2e_identity(stay, std::move(identity));
-    if (!leaves_outcome_open(published.error()) && store_e2e_identity_secret(stay, entry_before))
+    if (!(may_publish && leaves_outcome_open(published.error())) &&
+        store_e2e_identity_secret(stay, entry_before))
         (void)write_flags(stay, flags_before);
     else
         go_without_keys(stay, "unavailable");
@@ -283,28 +295,40 @@ bool outlasts_session(std::string_view row)
     return row.starts_with("e2e.pin.") || row.starts_with("e2e.name.");
 }
 
+// Notes that it is done now.
+bool is_due(Core& core, std::optional<Milliseconds> HeldKeys::*last_look)
+{
+    auto now = core.clock->uptime();
+    auto held = core.e2e->held.lock();
+    auto& last = (*held).*last_look;
+    if (last && now - *last < between_looks)
+        return false;
+    last = now;
+    return true;
+}
+
 std::unexpected<Error> no_keys()
 {
     return said("This PC has no encryption keys yet.");
 }
 
 // Before other keys of the account take the place of the keyring's entry.
-void fetch_channel_keys_with(const Stay& stay, const Secret& entry, const UserId& user_id,
-                             std::string username)
+Result<> fetch_channel_keys_with(const Stay& stay, const Secret& entry, const UserId& user_id,
+                                 std::string username)
 {
     auto present = identity_in(entry);
     if (!present || present->user_id != user_id)
-        return;
+        return {};
     present->username = std::move(username);
-    fetch_all_channel_keys(stay, *present);
+    return fetch_all_channel_keys(stay, *present);
 }
 
 // For keys that came from elsewhere, where their recovery key is known already.
 Result<> take_over(const Stay& stay, OwnIdentity identity, const E2eIdentity& published)
 {
     identity.username = published.username;
-    fetch_channel_keys_with(stay, TRY(load_e2e_identity_secret(stay.core)), identity.user_id,
-                            identity.username);
+    TRY(fetch_channel_keys_with(stay, TRY(load_e2e_identity_secret(stay.core)), identity.user_id,
+                                identity.username));
     TRY(keep_channel_keys_for(stay, identity));
     TRY(store_e2e_identity_secret(stay, keyring_entry_of(identity)));
     TRY(stay.keep([&](HeldKeys&) { (void)stay.core.store->kv_delete(recovery_pending_row); }));
@@ -413,8 +437,11 @@ Result<E2eStatus> reset_e2e_keys(Core& core)
     auto user_id = TRY(user_id_of(mine));
     auto entry = TRY(load_e2e_identity_secret(core));
     if (mine.identity)
-        fetch_channel_keys_with(stay, entry, user_id, mine.identity->username);
-    TRY(make_new_identity(stay, user_id, mine.identity ? mine.identity->generation + 1 : 1, entry));
+        TRY(fetch_channel_keys_with(stay, entry, user_id, mine.identity->username));
+    auto generation = mine.identity ? mine.identity->generation : 0;
+    if (generation == UINT32_MAX)
+        return rejected(502);
+    TRY(make_new_identity(stay, user_id, generation + 1, entry));
     return e2e_status_snapshot(core);
 }
 
@@ -456,21 +483,30 @@ Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity, bool scanned)
     return take_over(stay, std::move(identity), *mine.identity);
 }
 
-bool gives_way_to_newer_keys(const Stay& stay)
+Result<> look_for_newer_keys(const Stay& stay)
 {
     auto& core = stay.core;
     std::scoped_lock lock(core.e2e->setup_lock);
-    auto now = core.clock->uptime();
-    auto identity = core.e2e->held.with([&](HeldKeys& held) -> Identity {
-        if (held.looked_for_newer_at && now - *held.looked_for_newer_at < between_looks)
-            return nullptr;
-        held.looked_for_newer_at = now;
-        return held.identity;
-    });
-    if (identity)
-        if (auto mine = fetch_mine(core, Unauthorized::IsRejected);
-            mine && mine->identity && gives_way(*identity, *mine->identity))
-            go_without_keys(stay, "restore", replaces_own_keys(*core.store, *mine->identity));
+    auto identity = loaded_e2e_identity(core);
+    if (!identity)
+        return {};
+    auto mine = TRY(fetch_mine(core, Unauthorized::IsRejected));
+    if (mine.identity && gives_way(*identity, *mine.identity))
+        go_without_keys(stay, "restore", replaces_own_keys(*core.store, *mine.identity));
+    return {};
+}
+
+Result<Identity> confirmed_e2e_keys(Core& core)
+{
+    if (is_due(core, &HeldKeys::confirmed_at))
+        (void)look_for_newer_keys(Stay(core));
+    return ensure_e2e_keys(core);
+}
+
+bool gives_way_to_newer_keys(Core& core)
+{
+    if (is_due(core, &HeldKeys::looked_for_newer_at))
+        (void)look_for_newer_keys(Stay(core));
     return !loaded_e2e_identity(core);
 }
 

@@ -23,9 +23,9 @@ Result<E2eStatus> restore_e2e_keys(Core& core, const Secret& recovery_text);
 // keys of the account, the device must have scanned its code: somebody who knows the password can publish
 // keys and answer in the name of the user's phone, but not do that.
 Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity, bool scanned);
-// For when a friend's message is for other keys of this account: looks, at most once a minute, whether newer
-// ones are published. This PC then goes without keys until it gets those, and the answer is true.
-bool gives_way_to_newer_keys(const Stay& stay);
+// Asks the service whether this PC's keys are still the account's. When newer ones are, it goes without keys
+// until it gets those. Fails when there is no answer.
+Result<> look_for_newer_keys(const Stay& stay);
 
 void forget_e2e_on_sign_out(Core& core, SignOut who);
 

@@ -163,6 +163,7 @@ void Signers::fetch(KeyLookup lookup)
     auto result = look_up(Stay(core_), usernames_, lookup);
     keys_ = std::move(result.found);
     newest_ = !result.remembered;
+    answered_ = result.answered;
     for (const auto& username : usernames_)
         if (!of(username))
             if (auto accepted = verified_keys(*core_.store, username))
