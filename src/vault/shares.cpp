@@ -88,7 +88,7 @@ IncomingShareRow row_of(const IncomingShare& share, const Result<OpenedShare>& o
 
 Result<Identity> own_keys(Core& core)
 {
-    auto keys = ensure_e2e_keys(core);
+    auto keys = confirmed_e2e_keys(core);
     if (!keys)
         return said("Set up encryption on this PC first.");
     return keys;

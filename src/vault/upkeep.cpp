@@ -1,6 +1,7 @@
 // What happens to the vault without being asked for.
 #include "api/client.h"
 #include "base/thread_name.h"
+#include "e2e/state.h"
 #include "modules/modules.h"
 #include "vault/phone_copy.h"
 #include "vault/vault.h"
@@ -63,22 +64,29 @@ Result<> update_vault_copy(Core& core, bool& copy_there)
 void keep_vault_copied(Core& core)
 {
     name_thread("pexlo-vaultcopy");
-    std::optional<std::uint64_t> copied; // the state of the vault that the service knows
-    if (core.vault->exists())
-        copied = core.vault->changes();
-    bool copy_there = true; // perhaps: an earlier run may have left one
     auto changed = bell_for_changes(core);
+    auto new_keys =
+        std::make_shared<std::atomic<std::uint64_t>>(0); // the phone opens no copy for the earlier ones
+    core.e2e->keys_replaced.listen([&core, changed, new_keys] {
+        ++*new_keys;
+        core.clock->ring(*changed);
+    });
+    auto state = [&] { return std::pair(core.vault->changes(), new_keys->load()); };
+    std::optional<std::pair<std::uint64_t, std::uint64_t>> copied; // what the service knows
+    if (core.vault->exists())
+        copied = state();
+    bool copy_there = true; // perhaps: an earlier run may have left one
     core.signed_in.listen([&core, changed] { core.clock->ring(*changed); });
     for (;;) {
-        if (copied == core.vault->changes() || !core.api->has_token())
+        if (copied == state() || !core.api->has_token())
             core.clock->wait(until_it_changes, *changed);
         if (!core.clock->wait(Seconds(3))) // further changes go along
             return;
-        auto changes = core.vault->changes();
-        if (copied == changes || !core.api->has_token())
+        auto now = state();
+        if (copied == now || !core.api->has_token())
             continue;
         if (update_vault_copy(core, copy_there))
-            copied = changes;
+            copied = now;
         else if (!core.clock->wait(Seconds(30)))
             return;
     }

@@ -1,4 +1,5 @@
 #include "e2e/fake/fake_keys.h"
+#include "e2e/state.h"
 #include "store/store.h"
 #include "vault/vault_fixture.h"
 
@@ -87,6 +88,11 @@ TEST_F(UpkeepTest, KeepsThePhonesCopyOfTheVaultInLine)
     EXPECT_TRUE(service->take_all().empty());
     service->answer("PUT /app/vault/copy", "", 204);
     pass(Seconds(1));
+    pass(Seconds(3));
+    EXPECT_EQ(open_copy(service->await("PUT /app/vault/copy").http.body), read_file(vault->file()));
+
+    me = keys.give_to(core, "sam");
+    core.e2e->keys_replaced.emit();
     pass(Seconds(3));
     EXPECT_EQ(open_copy(service->await("PUT /app/vault/copy").http.body), read_file(vault->file()));
 
