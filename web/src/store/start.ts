@@ -5,7 +5,7 @@ import { invoke, listen } from "@/bridge";
 import { pictureRound } from "@/text/pictures";
 import { forgetNotifications, readUnreadCount } from "./bell";
 import { sealOldConversations } from "./conversations";
-import { askAboutPhone, forgetKeys, readKeys, takeWaitingPhone } from "./keys";
+import { askAboutPhone, forgetKeys, keys, readKeys, takeWaitingPhone } from "./keys";
 import { forgetShelf, library, readLocal, readShelf, readShop } from "./library";
 import { readModules } from "./modules";
 import { forgetTrail, go, openGame, openPerson } from "./navigation";
@@ -42,6 +42,11 @@ function listenToProgram() {
     watch(
         () => friends.problem,
         (problem, before) => before && !problem && paired.value && serviceIsBack(),
+    );
+    // What was sealed until then can be read.
+    watch(
+        () => keys.status?.state,
+        (state, before) => before && state === "ready" && readChatsSoon(),
     );
 }
 

@@ -128,6 +128,17 @@ describe("signed in", () => {
         expect(native.calls).toEqual([["message_inbox"]]);
     });
 
+    it("reads the chats anew once the keys are there that open them", async () => {
+        const reads = { restore: [], ready: [["message_inbox"]] };
+        for (const [state, calls] of Object.entries(reads)) {
+            native.answers.e2e_status = () => ({ state });
+            native.calls.length = 0;
+            native.emit("e2e:changed");
+            await vi.advanceTimersByTimeAsync(1000);
+            expect(native.calls).toEqual([["e2e_status"], ...calls]);
+        }
+    });
+
     it("shows a rating at once and takes back what the service refuses", async () => {
         native.answers.rate_game = () => {
             throw "offline";
