@@ -42,7 +42,11 @@ protected:
         // Under names of the real table, whose types and permissions hold.
         commands.add("activity_feed", feed);
         commands.add(
-            "clips_thumb", +[](Core&, std::string id, std::optional<std::int32_t>) { return id; });
+            "clips_thumb", +[](Core&, std::string id, std::optional<std::int32_t>) {
+                if (id == "a loop")
+                    throw std::system_error(std::make_error_code(std::errc::too_many_symbolic_link_levels));
+                return id;
+            });
         commands.add("share_start", share);
         commands.add("keybinds_set", bind);
         main = *shell.open({.label = "main"});
@@ -89,6 +93,8 @@ TEST_F(CommandsTest, EveryCallGetsItsOneAnswer)
             {"activity_feed", R"({"scope":"a","page":4.0})",
              R"("invalid args `page` for command `activity_feed`: invalid type: floating point number, expected i32")"},
             {"clips_thumb", R"({"id":"é\n"})", R"("é\n")"},
+            {"clips_thumb", R"({"id":"a loop"})",
+             R"("said:The system would not do that: Too many levels of symbolic links.")"},
             {"keybinds_set", R"({"bindings":[{"key":"F8","action":"mute","key":"F9"}]})",
              R"([{"action":"mute","key":"F9","error":null}])"},
             {"share_start", R"({"id":"","quality":"","frames":"7"})",

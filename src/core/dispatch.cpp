@@ -1,7 +1,10 @@
 #include "core/dispatch.h"
 
+#include <system_error>
+
 #include <fmt/format.h>
 
+#include "base/log.h"
 #include "core/call_number.h"
 #include "core/command_table.h"
 
@@ -41,6 +44,18 @@ void run_shell_command(const PageCall& call, const ParsedJson& arguments)
         call.window->set_zoom(value->get<double>());
     }
     call.resolve("null");
+}
+
+// What the system refuses by an exception fails this call alone: out of a thread, it would end the program.
+Answer run_command(const Commands::Command& command, const CommandCall& call)
+{
+    try {
+        return command.run(call);
+    } catch (const std::system_error& refusal) {
+        log_warning("{}: {}", call.command, refusal.what());
+        return answer_with<void>(
+            said(fmt::format("The system would not do that: {}.", refusal.code().message())));
+    }
 }
 
 void answer(const PageCall& call, const Answer& answer)
@@ -88,7 +103,7 @@ void Dispatch::handle(PageCall call) const
     auto run = [call = std::move(call), arguments = std::move(arguments), command, core,
                 number = ++calls]() mutable {
         call_number = number;
-        answer(call, command->run({call.command, *core, call.window, arguments}));
+        answer(call, run_command(*command, {call.command, *core, call.window, arguments}));
         // It may have held a password.
         wipe(arguments);
     };
