@@ -1,6 +1,6 @@
 # make run     builds Pexlo and starts it, with a service, friends and games to try it with
 # make test    builds everything and tests it; TOGETHER=1 runs one thing at a time
-# make check   layout, compiler warnings, and the native tests under the sanitizers
+# make check   layout, compiler warnings, calls that throw, and the native tests under the sanitizers
 # make format  lays out the sources
 # make bench   measures, each figure beside its limit; make bench TOPIC=vault measures one topic
 # make soak    an hour of chats, calls, clips and games, to see that nothing piles up; MINUTES=10 is shorter
@@ -35,6 +35,7 @@ check: build
 	@scripts/stages.sh \
 	    "scripts/format.sh --check" \
 	    "scripts/warnings.sh" \
+	    "scripts/throwing.sh" \
 	    "cmake --workflow --preset sanitized" \
 	    "cmake --workflow --preset threads"
 

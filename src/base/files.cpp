@@ -155,8 +155,9 @@ void keep_as_bad(const Path& path)
 
 TemporaryFolder::TemporaryFolder()
 {
-    auto name = (std::filesystem::temp_directory_path() / "pexlo-XXXXXX").string();
-    if (!mkdtemp(name.data()))
+    std::error_code missing;
+    auto name = (std::filesystem::temp_directory_path(missing) / "pexlo-XXXXXX").string();
+    if (missing || !mkdtemp(name.data()))
         std::abort();
     path_ = name;
 }
