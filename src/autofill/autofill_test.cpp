@@ -86,12 +86,13 @@ TEST_F(AutofillTest, LooksWhenABrowserComesToTheFrontAndWhileItStaysThere)
 
 TEST_F(AutofillTest, OnlyASignInPageKeepsTheVaultAwake)
 {
-    clock->advance(Minutes(5));
+    clock->advance(Minutes(4));
     offered();
+    clock->advance(Minutes(4));
     EXPECT_FALSE(vault->lock_if_idle());
-    clock->advance(Minutes(5));
     browser->page.address = "bank.example/news";
     offered();
+    clock->advance(Minutes(1));
     EXPECT_TRUE(vault->lock_if_idle());
 }
 

@@ -103,6 +103,7 @@ Result<std::vector<EntryRow>> Vault::list(std::string_view query)
 
 Result<std::vector<EntryRow>> Vault::glance()
 {
+    lock_if_idle();
     auto state = state_.lock();
     if (!*state)
         return rejected(423);
@@ -111,6 +112,7 @@ Result<std::vector<EntryRow>> Vault::glance()
 
 void Vault::note_use()
 {
+    lock_if_idle();
     if (auto state = state_.lock(); *state)
         (*state)->last_use = clock_->uptime();
 }

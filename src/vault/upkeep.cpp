@@ -35,8 +35,7 @@ void lock_idle_vault(Core& core)
         return vault.unlocked && vault.autoLockMinutes > 0 ? Seconds(10) : until_it_changes;
     };
     while (core.clock->wait(pause(), *changed) != Clock::Woke::Stopping)
-        if (core.vault->lock_if_idle())
-            core.emit(events::vault_locked);
+        core.vault->lock_if_idle();
 }
 
 // Brings the copy at the service, which the person's phone reads, in line with the vault.
@@ -111,6 +110,7 @@ void make_vault(Core& core)
 
 void begin_vault(Core& core)
 {
+    core.vault->locked_itself.listen([&core] { core.emit(events::vault_locked); });
     core.run([&core] { lock_idle_vault(core); });
     core.run([&core] { keep_vault_copied(core); });
 }

@@ -48,14 +48,14 @@ Vault::Vault(Path file, std::shared_ptr<Clock> clock, KdfCosts costs_of_new_pass
 Result<> Vault::create(const Secret& password)
 {
     constexpr auto taken = "There is a vault already.";
-    if (exists())
+    if (TRY(has_vault_file(file_)))
         return said(taken);
     TRY(check_master_password(password));
     auto key = TRY(new_vault_key(password, costs_));
     auto sealed = TRY(seal_vault_file({}, key));
 
     std::scoped_lock writing(writing_);
-    if (exists())
+    if (TRY(has_vault_file(file_)))
         return said(taken);
     TRY(write(sealed));
     state_.set(Unlocked{{}, std::move(key), std::move(sealed), clock_->uptime()});
@@ -130,8 +130,10 @@ bool Vault::lock_if_idle()
         vault.reset();
         return true;
     });
-    if (idle)
+    if (idle) {
         return_unused_memory();
+        locked_itself.emit();
+    }
     return idle;
 }
 
@@ -151,6 +153,7 @@ Result<> Vault::wipe()
 
 VaultStatus Vault::status()
 {
+    lock_if_idle();
     auto state = state_.lock();
     if (!*state)
         return {exists(), false, 0, VaultData{}.autoLockMinutes, copied_to_phone_};
@@ -182,8 +185,7 @@ Result<> Vault::set_phone_copy(bool on)
 
 bool Vault::exists() const
 {
-    std::error_code failed;
-    return std::filesystem::exists(file_, failed);
+    return has_vault_file(file_).value_or(true);
 }
 
 Result<Vault::Opened> Vault::open(const Secret& password)
@@ -206,6 +208,7 @@ Result<Vault::Opened> Vault::open(const Secret& password)
 
 Result<> Vault::change(const Edit& edit)
 {
+    lock_if_idle();
     std::scoped_lock writing(writing_);
     Bytes file;
     bool phone_copy = false;

@@ -28,8 +28,10 @@ public:
     Result<> unlock(const Secret& password);
     Result<> change_password(const Secret& current, const Secret& wanted);
     void lock();
-    // When it was not used for as long as the person wants; says whether it locked.
+    // When it was not used for as long as the person wants; says whether it locked. Everybody who comes to
+    // the content does this first: nobody else looks while the PC sleeps.
     bool lock_if_idle();
+    Signal<> locked_itself;
     Result<> wipe();
 
     VaultStatus status(); // no use
@@ -56,6 +58,7 @@ public:
     template <class Reader>
     auto read(Reader&& reader) -> Result<std::invoke_result_t<Reader, const std::vector<VaultEntry>&>>
     {
+        lock_if_idle();
         auto state = state_.lock();
         if (!*state)
             return rejected(423);
@@ -66,7 +69,7 @@ public:
     // ---- For the phone's copy; all known while locked ----
 
     const Path& file() const { return file_; }
-    bool exists() const;
+    bool exists() const;                               // also where it is out of reach
     std::uint64_t changes() const { return changes_; } // grows with each unlocking, write and wipe
     Signal<> changed;                                  // it has grown
     bool copied_to_phone() const { return copied_to_phone_; }

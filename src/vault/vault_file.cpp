@@ -17,6 +17,8 @@ constexpr std::string_view magic_and_version = "PXVT\x01";
 constexpr std::size_t costs_at = 5, salt_at = 17, nonce_at = 33, ciphertext_at = 57;
 
 constexpr auto unreadable = "The vault file is not one this program can read.";
+constexpr auto out_of_reach =
+    "Pexlo cannot get at the vault. Check that its folder is there and belongs to you.";
 
 std::uint32_t little_endian(std::string_view bytes)
 {
@@ -62,10 +64,10 @@ std::error_code give_second_name(const Path& file, const Path& name)
 Result<> keep_what_is_not(const Bytes& known_version, const Path& path)
 {
     // A vault that vanished has left its older version, which the next write but one would replace.
-    auto latest = fs::exists(path) ? path : beside(path, ".bak");
+    auto latest = TRY(has_vault_file(path)) ? path : beside(path, ".bak");
     Bytes start(ciphertext_at, '\0');
     std::ifstream(latest, std::ios::binary).read(start.data(), ciphertext_at);
-    if (!fs::exists(latest) || start == known_version)
+    if (!TRY(has_vault_file(latest)) || start == known_version)
         return {};
     for (int number = 1;; ++number) {
         auto kept = beside(path, number == 1 ? ".kept" : fmt::format(".kept{}", number));
@@ -134,6 +136,15 @@ Result<std::optional<VaultData>> open_vault_file(std::string_view file, const Va
     return *std::move(content);
 }
 
+Result<bool> has_vault_file(const Path& path)
+{
+    std::error_code unknown;
+    bool there = fs::exists(path, unknown);
+    if (unknown)
+        return said(out_of_reach);
+    return there;
+}
+
 Result<Bytes> read_vault_file(const Path& path)
 {
     std::error_code failed;
@@ -141,7 +152,7 @@ Result<Bytes> read_vault_file(const Path& path)
         return said(unreadable);
     auto file = read_file(path, largest_vault_file);
     if (!file)
-        return said("There is no vault yet.");
+        return said(TRY(has_vault_file(path)) ? out_of_reach : "There is no vault yet.");
     return *std::move(file);
 }
 

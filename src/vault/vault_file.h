@@ -38,6 +38,8 @@ Result<Bytes> seal_vault_file(const VaultData& content, const VaultKey& key);
 // None for a wrong key, which a changed file looks like too.
 Result<std::optional<VaultData>> open_vault_file(std::string_view file, const VaultKey& key);
 
+// Fails where nobody can tell: its disk may be away, or a folder on the way to it not be the user's.
+Result<bool> has_vault_file(const Path& path);
 Result<Bytes> read_vault_file(const Path& path);
 // No two versions of a vault begin alike.
 Bytes vault_version(std::string_view file);

@@ -99,6 +99,48 @@ TEST_F(VaultTest, LocksWhenUnusedAndWhenTheMainWindowGoes)
     EXPECT_FALSE(vault->status().unlocked);
 }
 
+TEST_F(VaultTest, IsLockedForWhoeverComesFirstAfterASleep)
+{
+    auto id = save({{"title", "Mail"}});
+    const std::function<std::string()> uses[] = {
+        [&] { return outcome(vault->list("")); },
+        [&] { return outcome(vault->entry(id)); },
+        [&] { return outcome(vault->save_entry({.title = "new"})); },
+        [&] { return outcome(vault->glance()); },
+        [&] { return vault->note_use(), outcome(vault->list("")); },
+        [&] { return outcome(vault->change_password(master_password, master_password)); },
+        [&] { return vault->status().unlocked ? "ok" : "rejected:423"; },
+    };
+    int told = 0;
+    vault->locked_itself.listen([&] { ++told; });
+    for (const auto& use : uses) {
+        ASSERT_TRUE(vault->unlock(master_password));
+        EXPECT_EQ(use(), "ok");
+        clock->advance(Minutes(5));
+        EXPECT_EQ(use(), "rejected:423") << &use - uses;
+    }
+    EXPECT_EQ(told, std::ssize(uses));
+}
+
+TEST_F(VaultTest, OutOfReachItIsNeitherLostNorReplaced)
+{
+    constexpr auto sentence =
+        "said:Pexlo cannot get at the vault. Check that its folder is there and belongs to you.";
+    auto folder = vault->file().parent_path(), away = pc.folders->root / "away";
+    fs::rename(folder, away);
+    fs::create_symlink(folder, folder);
+    EXPECT_EQ(outcome(vault->save_entry({.title = "meanwhile"})), sentence);
+    Vault next_start(vault->file(), clock, cheap_costs);
+    EXPECT_TRUE(next_start.status().exists);
+    EXPECT_EQ(outcome(next_start.create(master_password)), sentence);
+    EXPECT_EQ(outcome(next_start.unlock(master_password)), sentence);
+
+    fs::remove(folder);
+    fs::rename(away, folder);
+    save({{"title", "then"}});
+    EXPECT_THAT(titles_on_disk(), ElementsAre("meanwhile", "then"));
+}
+
 TEST_F(VaultTest, AFailedWriteKeepsALoginButNeitherANewPasswordNorThePhoneSwitch)
 {
     save({{"title", "before"}});
@@ -193,6 +235,7 @@ TEST_F(VaultTest, CleansWhatIsSavedButLeavesThePasswordAsTyped)
     EXPECT_EQ(entry.notes.reveal(), "one\ntwo");
     EXPECT_EQ(entry.folder, std::string(39, 'f') + "ü");
 
+    ASSERT_TRUE(vault->set_auto_lock(0));
     clock->advance(Hours(1));
     save({{"id", id}, {"title", "Mail"}, {"password", entry.password}});
     EXPECT_EQ(vault->entry(id)->passwordChangedAt, entry.createdAt);
