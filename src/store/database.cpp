@@ -41,7 +41,7 @@ Result<Database> Database::open(const Path& path)
     // Its owner's lock keeps the threads apart.
     int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     bool ok = sqlite3_open_v2(path.c_str(), &opened, flags, nullptr) == SQLITE_OK;
-    Database database(opened);
+    Database database(path, opened);
     if (!ok)
         return failure(opened);
     sqlite3_busy_timeout(opened, 5000); // while an installer writes its choices
@@ -54,16 +54,14 @@ Result<Database> Database::open(const Path& path)
 
 Result<> Database::begin_anew()
 {
-    Path path = sqlite3_db_filename(database_.get(), "main");
-    database_.reset();
     std::error_code kept, ignored;
-    std::filesystem::remove(path, kept);
-    if (!kept)
-        for (const auto* side_file : {"-wal", "-shm"})
-            std::filesystem::remove(Path(path) += side_file, ignored);
-    *this = TRY(open(path));
+    std::filesystem::remove(path_, kept);
     if (kept)
         return word(kept.message());
+    database_.reset();
+    for (const auto* side_file : {"-wal", "-shm"})
+        std::filesystem::remove(Path(path_) += side_file, ignored);
+    *this = TRY(open(path_));
     return {};
 }
 

@@ -185,11 +185,12 @@ public:
     }
 
 private:
-    explicit Database(sqlite3* database) : database_(database, close) {}
+    Database(Path path, sqlite3* database) : path_(std::move(path)), database_(database, close) {}
     static void close(sqlite3* database);
     static std::unexpected<Error> wrong_column();
 
-    std::unique_ptr<sqlite3, void (*)(sqlite3*)> database_;
+    Path path_;
+    std::unique_ptr<sqlite3, void (*)(sqlite3*)> database_; // null after one that could not be begun anew
 };
 
 }

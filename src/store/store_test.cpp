@@ -288,4 +288,16 @@ TEST_F(StoreTest, AFullDiskKeepsNobodysHistory)
     EXPECT_EQ(Store::open(path).value()->pending_session_count(), 1);
 }
 
+TEST_F(StoreTest, WhatCanNeitherBeEmptiedNorDeletedStaysInUse)
+{
+    ASSERT_TRUE(store->kv_set("account", std::string(200'000, 'x')));
+    std::filesystem::rename(path, folder / "elsewhere");
+    std::filesystem::create_directories(path / "no file");
+    FullDisk disk;
+    for (int sign_out : {1, 2}) {
+        EXPECT_FALSE(store->wipe_account_data(SignOut::ByPerson)) << sign_out;
+        EXPECT_TRUE(store->kv_get("account")) << sign_out;
+    }
+}
+
 }
