@@ -10,7 +10,7 @@ import { after, before, test } from "node:test";
 
 import { startService } from "../service/service.mjs";
 import { deviceOf, readCode } from "./devices.mjs";
-import { laySamplePc, start } from "./driver.mjs";
+import { laySamplePc, openDesk, start, startSignedIn, until } from "./driver.mjs";
 
 const pc = mkdtempSync(join(tmpdir(), "pexlo-pc-"));
 const data = mkdtempSync(join(tmpdir(), "pexlo-home-"));
@@ -84,4 +84,37 @@ test("the service takes the sign-in back: the PC forgets the account and can be 
 
     await pexlo.signIn("kora");
     await main.see("Tidewright");
+});
+
+// The keyring has the token by the time the program has ended.
+async function signInWithKeyring(t, keyring, prepare = () => {}) {
+    const desk = await openDesk({ keyring });
+    t.after(() => desk.close());
+    await prepare(desk);
+    const begun = await startSignedIn({ desk, service, data: join(desk.folder, "mira"), as: "mira" });
+    return { desk, ...begun };
+}
+async function restart(t, desk) {
+    const pexlo = await start({ desk, service, data: join(desk.folder, "mira") });
+    t.after(() => pexlo.stop());
+    return pexlo.window("main");
+}
+
+test("a keyring that starts after the program is awaited", async (t) => {
+    const { desk, pexlo } = await signInWithKeyring(t, "late");
+    await pexlo.stop();
+    await desk.endKeyring();
+    const main = await restart(t, desk);
+    await main.see("waiting for the keyring");
+    await desk.openKeyring();
+    await until(async () => (await main.invoke("app_state")).profile?.username === "mira", "the account");
+});
+
+test("a sign-in lasts though the keyring's question stays open until the PC goes off", async (t) => {
+    const { desk, pexlo } = await signInWithKeyring(t, true, (desk) => desk.lockKeyring());
+    await desk.keyringAsks();
+    await pexlo.kill();
+    await desk.lockKeyring();
+    const main = await restart(t, desk);
+    await until(async () => (await main.invoke("app_state")).profile?.username === "mira", "the account");
 });

@@ -8,9 +8,13 @@
 //     desk.spawnSandboxed("xev");                           // as Flatpak starts it
 //     await desk.picture("screen.png");
 //     await desk.lockKeyring();                             // as where the PC signs in by itself
-//     await desk.answerKeyring("secret");                   // types the password that it asks for; without one, cancels
+//     await desk.keyringAsks();                             // its question is there, and stays open
+//     await desk.answerKeyring("secret");                   // types the password that it asks for; without one, cancels,
+//                                                           // as who has forgotten it
+//     await desk.endKeyring(); await desk.openKeyring();    // one that starts later than the programs
 //     await desk.close();
 //
+// The session bus starts a keyring as soon as a program asks for it; one that is `keyring: "late"` it does not know.
 // metacity guards the keyboard as most window managers do: a window that the person did not ask for stays behind.
 // Sound: programs play to the sink "speakers" (listen at "speakers.monitor"); what is played to the sink "room" is what
 // the source "microphone" hears.
@@ -82,11 +86,13 @@ export async function openDesk({
             return desk.spawn("unshare", [...user, "--pid", "--fork", "--mount-proc", ...first, file, ...args]);
         },
         picture: (file) => desk.run("import", ["-window", "root", file]),
+        endKeyring: () => end(desk.keyring),
+        openKeyring: (password) => openKeyring(desk, password),
         async lockKeyring() {
-            await end(desk.keyring);
-            await openKeyring(desk, null);
+            await desk.endKeyring();
+            await desk.openKeyring(null);
         },
-        async answerKeyring(password) {
+        async keyringAsks() {
             const question = ["search", "--onlyvisible", "--class", "gcr-prompter", "windowactivate", "--sync"];
             const asked = () =>
                 desk.run("xdotool", question).then(
@@ -94,6 +100,9 @@ export async function openDesk({
                     () => false,
                 );
             await until(asked, "the keyring's question");
+        },
+        async answerKeyring(password) {
+            await desk.keyringAsks();
             if (password) await desk.run("xdotool", ["type", password]);
             await desk.run("xdotool", ["key", password ? "Return" : "Escape"]);
         },
@@ -106,7 +115,7 @@ export async function openDesk({
     try {
         if (!display) await openDisplay(desk, size, windowManager);
         if (compositor) desk.spawn("xcompmgr");
-        if (bus) await openBus(desk, { startsServices: keyring });
+        if (bus) await openBus(desk, { startsServices: keyring === true });
         if (keyring) await openKeyring(desk);
         if (sound) await openSound(desk);
     } catch (failure) {

@@ -7,6 +7,7 @@
 #include "base/change.h"
 #include "base/text.h"
 #include "clips/clips.h"
+#include "connection/account.h"
 #include "connection/connection.h"
 #include "connection/pairing.h"
 #include "core/app_state.h"
@@ -49,6 +50,8 @@ Result<bool> desktop_lacks(Core& core, std::string what)
         return !core.system.sound->capture_output();
     if (what == "keyring")
         return core.system.secrets->makes_do_with_a_file();
+    if (what == "startedKeyring")
+        return core.connection->account->awaits_keyring();
     if (what == "unlockedKeyring")
         return core.system.secrets->stays_locked();
     if (what == "accessibility")

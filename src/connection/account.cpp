@@ -18,8 +18,10 @@ namespace {
 
 constexpr std::string_view token_name = "device-token";
 constexpr std::string_view owner_key = "account"; // whose the history is
+constexpr std::string_view profile_key = "profile";
 constexpr Milliseconds between_questions = Seconds(10);
 constexpr Milliseconds patience = Seconds(2); // of the start, while the keyring is being read
+constexpr Milliseconds latest_keyring = Minutes(2), between_looks = Seconds(2);
 
 // Of one that is not yet the session's.
 Result<Profile> profile_of(ApiClient& api, const Secret& token)
@@ -44,6 +46,8 @@ void Account::load()
     loading_ = true;
     core_.run([this] {
         load_token();
+        if (awaits_keyring_.exchange(false))
+            core_.emit(events::app_changed);
         loading_ = false;
         core_.clock->ring(loaded_);
     });
@@ -64,9 +68,24 @@ bool Account::await_signed_in()
     return core_.api->has_token();
 }
 
+// Some keyrings start with the desktop, as this program does, and are the later ones. Whoever signs out takes
+// the profile along: where it is, there is a token too.
+Result<Secret> Account::read_token()
+{
+    for (auto begun = core_.clock->uptime();;) {
+        auto read = read_from_keyring(core_, token_name);
+        if (!read || !read->empty() || sign_ins_ > 0 || !core_.store->kv_get(profile_key) ||
+            core_.clock->uptime() - begun >= latest_keyring)
+            return read;
+        awaits_keyring_ = true;
+        if (!core_.clock->wait(between_looks))
+            return read;
+    }
+}
+
 void Account::load_token()
 {
-    auto read = read_from_keyring(core_, token_name);
+    auto read = read_token();
     if (!read) {
         log_warning("Nobody is signed in, for the keyring could not be read: {}", read.error().message());
         return;
@@ -78,7 +97,7 @@ void Account::load_token()
         std::scoped_lock lock(entering_);
         if (sign_ins_ > 0) // The person did not wait for the keyring.
             return;
-        core_.app->profile.set(core_.store->record<std::optional<Profile>>("profile"));
+        core_.app->profile.set(core_.store->record<std::optional<Profile>>(profile_key));
         core_.api->set_token(std::move(kept->token));
     }
     core_.signed_in.emit();
@@ -132,7 +151,7 @@ Result<> Account::read_profile()
     auto profile =
         TRY(core_.api->fetch<Profile>({.unauthorized = Unauthorized::SignsOut, .path = "/profile"}));
     (void)core_.store->kv_set(owner_key, owner_named(profile));
-    (void)core_.store->keep("profile", profile);
+    (void)core_.store->keep(profile_key, profile);
     core_.app->profile.set(std::move(profile));
     return {};
 }

@@ -19,6 +19,8 @@ public:
     // hears of the account once it is known.
     void await_briefly();
     bool await_signed_in(); // waits until the keyring has answered, perhaps with the person's help
+    // Somebody is signed in here, and no keyring has their token yet.
+    bool awaits_keyring() const { return awaits_keyring_; }
 
     // From now on this PC belongs to the token's account. Where a history is left, the token is not used
     // until the service has said whose it is, which may take long; another account's history goes first.
@@ -31,6 +33,7 @@ private:
     Result<Profile> await_profile_of(const Secret& token, int sign_in);
     void forget();
     void load_token();
+    Result<Secret> read_token();
     void keep_token();
 
     Core& core_;
@@ -38,7 +41,7 @@ private:
     std::mutex keeping_;    // one after the other, and each reads what is true by then
     std::mutex entering_;   // held while a token becomes the session's
     std::atomic<int> sign_ins_ = 0;
-    std::atomic<bool> loading_ = false;
+    std::atomic<bool> loading_ = false, awaits_keyring_ = false;
     Bell loaded_;
 };
 

@@ -144,6 +144,24 @@ TEST_F(AccountTest, IsNotShownWithoutItsToken)
     EXPECT_FALSE(core->api->has_token());
 }
 
+TEST_F(AccountTest, AwaitsAKeyringThatStartsLater)
+{
+    auto& account = *core->connection->account;
+    for (bool comes : {true, false}) {
+        ASSERT_TRUE(pc.secrets->remove("device-token"));
+        ASSERT_TRUE(core->store->kv_set("profile", profile));
+        core->api->set_token({});
+        account.load();
+        while (!account.awaits_keyring())
+            std::this_thread::yield();
+        if (comes)
+            keep_account(kept("token"));
+        pass(comes ? Seconds(2) : Minutes(2));
+        EXPECT_EQ(account.await_signed_in(), comes);
+        EXPECT_FALSE(account.awaits_keyring());
+    }
+}
+
 TEST_F(AccountTest, ATokenOfAnotherServiceIsNeitherSentNorLost)
 {
     keep_account(kept("token", "https://other.test"));

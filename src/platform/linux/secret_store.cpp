@@ -27,6 +27,7 @@ public:
     explicit Keyring(const Path& folder);
     static bool runs();
     Result<std::optional<Secret>> read(std::string_view name);
+    bool takes_without_asking();
     bool write(std::string_view name, const Secret& secret);
     Result<> remove(std::string_view name);
     bool declined() const { return declined_; }
@@ -92,6 +93,9 @@ public:
     {
         std::scoped_lock lock(mutex_);
         bool runs = Keyring::runs();
+        // The person may leave its question open until the PC goes off.
+        if (runs && !keyring_.takes_without_asking())
+            (void)file_.write(std::string(name), secret);
         if (runs && keyring_.write(name, secret))
             return file_.remove(std::string(name));
         log_info("{} is kept in an encrypted file: {}", name,
@@ -220,6 +224,16 @@ Result<std::optional<Secret>> Keyring::read(std::string_view name)
     auto secret = Secret::copy_of({bytes, size});
     secret_value_unref(value); // wipes its own copy
     return secret;
+}
+
+// It asks for its password while it is locked, and for a new one where there is none yet.
+bool Keyring::takes_without_asking()
+{
+    auto* collection = secret_collection_for_alias_sync(nullptr, SECRET_COLLECTION_DEFAULT,
+                                                        SECRET_COLLECTION_NONE, nullptr, nullptr);
+    bool open = collection && !secret_collection_get_locked(collection);
+    g_clear_object(&collection);
+    return open;
 }
 
 bool Keyring::write(std::string_view name, const Secret& secret)

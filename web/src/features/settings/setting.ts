@@ -24,6 +24,7 @@ type Control =
 export const LACKS = {
     sound: "Pexlo finds no sound server on this PC, so calls do not ring, clips are silent and a microphone may be missing.",
     keyring: "No keyring took your keys and your sign-in, so they are kept in a file that only your user can read.",
+    startedKeyring: "Pexlo is waiting for the keyring with your sign-in. Start or unlock it, and you are signed in.",
     unlockedKeyring: "The keyring with your sign-in and your keys stayed locked. Unlock it and start Pexlo again.",
     accessibility: "No accessibility bus runs on this desktop, so Pexlo cannot see the sign-in pages of a browser.",
 };
