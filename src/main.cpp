@@ -253,8 +253,16 @@ int main(int count, char** texts)
     std::vector<std::string> arguments(texts, texts + count);
     auto system = this_system();
     auto mode = parse_launch_mode(arguments, is_installed_copy(system.installation->running_program()));
-    if (mode.kind == LaunchMode::Kind::Uninstall)
-        return exit_code(start_uninstall_copy(system, mode.quiet));
+    if (mode.kind == LaunchMode::Kind::Uninstall) {
+        auto started = start_uninstall_copy(system, mode.quiet);
+        if (started)
+            return 0;
+        // Where a copy has no room, what is to be removed does it itself.
+        log_warning("{}", started.error().message());
+        mode = {.kind = LaunchMode::Kind::UninstallRun,
+                .quiet = mode.quiet,
+                .folder = system.installation->running_program().parent_path()};
+    }
     if (mode.kind == LaunchMode::Kind::UninstallRun && mode.quiet)
         return uninstall_quietly(system, mode.folder);
     if (mode.kind != LaunchMode::Kind::Normal)

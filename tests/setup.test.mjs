@@ -26,7 +26,7 @@ const started = [];
 let service, desk;
 
 before(async () => {
-    [service, desk] = await Promise.all([startService(), openDesk()]);
+    [service, desk] = await Promise.all([startService(), openDesk({ keyring: true })]);
     mkdirSync(home);
     copyFileSync(built, download);
 });
@@ -59,8 +59,8 @@ const running = (below) =>
         .map((id) => ({ id: Number(id), file: attempt(() => readlinkSync(`/proc/${id}/exe`)) }))
         .filter(({ file }) => file?.startsWith(below));
 
-async function open(program, label, args = []) {
-    const pexlo = await start({ program, args, desk, service, data: home, env: { TMPDIR: scratch } });
+async function open(program, label, args = [], env = {}) {
+    const pexlo = await start({ program, args, desk, service, data: home, env: { TMPDIR: scratch, ...env } });
     started.push(pexlo);
     return [pexlo, await pexlo.window(label)];
 }
@@ -155,4 +155,35 @@ test("the window removes only from a folder that it is installed in", async () =
     await window.click(button("Remove"));
     await window.see("Pexlo was removed");
     assert.deepEqual([usual, entry, download].filter(existsSync), [download]);
+});
+
+test("it goes also where the keyring's password is forgotten, and where nothing else has room", async () => {
+    const usual = join(home, "data/Programs/Pexlo");
+    const install = async () => {
+        const [, setup] = await open(download, "setup");
+        await setup.see("Track the games you play");
+        await setup.invoke("setup_install", { options: { desktopShortcut: false, startWithWindows: false } });
+        await started.pop().kill();
+    };
+    await install();
+    const [pexlo] = await open(join(usual, "pexlo"), "main");
+    await pexlo.signIn("mira");
+    await pexlo.stop();
+
+    await desk.lockKeyring();
+    const [, window] = await open(download, "setup", ["--uninstall-run", usual]);
+    await window.click(button("Remove"));
+    await desk.answerKeyring();
+    await window.see("could not take its sign-in out of the keyring");
+    await picture(window, "forgotten");
+    await window.click(button("Try again"));
+    await window.see("Pexlo was removed");
+
+    await desk.endKeyring();
+    await desk.openKeyring();
+    await install();
+    const [, other] = await open(join(usual, "pexlo"), "setup", ["--uninstall"], { TMPDIR: "/dev/null" });
+    await other.click(button("Remove"));
+    await other.see("Pexlo was removed");
+    assert.ok(!existsSync(usual));
 });

@@ -200,7 +200,9 @@ Result<> enter_in_menu(Installation& installation, const Path& program, std::str
 
 std::unexpected<Error> keyring_locked()
 {
-    return said("Pexlo could not take its sign-in out of the keyring. Unlock it and try again.");
+    return said(
+        "Pexlo could not take its sign-in out of the keyring. Unlock it, or try again to leave it there, "
+        "locked.");
 }
 
 Result<> keep_start_choice(const Path& data, bool on)
@@ -294,12 +296,14 @@ Result<> run_uninstall(const Platform& system, const Path& folder, History histo
 
     // The program before all that it kept: whoever still has it is still signed in.
     report({25, "Removing Pexlo"});
-    if (!system.secrets->read("device-token"))
+    // Its password may be forgotten: whoever was told so once may go on without it.
+    bool stays_locked = system.secrets->stays_locked();
+    if (!system.secrets->read("device-token") && !stays_locked)
         return keyring_locked();
     TRY(remove_program(installation, folder));
 
     report({40, "Signing this PC out"});
-    if (!system.secrets->remove("device-token"))
+    if (!system.secrets->remove("device-token") && !stays_locked)
         return keyring_locked();
     if (history == History::Wipe) {
         report({55, "Deleting the history"});
