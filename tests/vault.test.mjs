@@ -115,9 +115,11 @@ test("a person makes a vault, adds a login, sees its code and copies its passwor
 
 test("the program's end takes a password from a clipboard manager, and nothing else", async () => {
     const [{ id }] = await list();
+    const book = "chapter ".repeat(200_000); // which the display hands over in parts
     for (const [copied, left] of [
         [password, ""],
         ["a recipe", "a recipe"],
+        [book, book],
     ]) {
         await main.invoke("vault_copy", { id, field: "password" });
         desk.spawn("xclip", ["-quiet", "-selection", "clipboard"], { stdio: ["pipe", "ignore", "ignore"] }).stdin.end(copied);

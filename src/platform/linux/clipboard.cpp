@@ -76,16 +76,17 @@ public:
     // Whoever owns it: a clipboard manager may have taken the text over from us.
     bool holds(const Secret& text)
     {
-        auto place = server_.atom("PEXLO_PASTED"), format = server_.atom("UTF8_STRING");
+        auto format = server_.atom("UTF8_STRING"), in_parts = server_.atom("INCR");
         auto answer = await(pasted_, [&] {
-            xcb_convert_selection(connection(), window_, clipboard_, format, place, XCB_CURRENT_TIME);
+            xcb_convert_selection(connection(), window_, clipboard_, format, place_, XCB_CURRENT_TIME);
         });
-        if (answer != place)
+        if (answer != place_)
             return false;
-        auto pasted =
-            server_.ask(xcb_get_property, xcb_get_property_reply, true, window_, place,
-                        XCB_GET_PROPERTY_TYPE_ANY, 0, static_cast<std::uint32_t>(text.size() / 4 + 1));
-        if (!pasted)
+        auto pasted = read_place(text.size() / 4 + 1);
+        if (pasted && pasted->type == in_parts)
+            take_parts();
+        xcb_delete_property(connection(), window_, place_);
+        if (!pasted || pasted->type == in_parts)
             return false;
         auto* bytes = static_cast<char*>(xcb_get_property_value(pasted.get()));
         auto size = static_cast<std::size_t>(xcb_get_property_value_length(pasted.get()));
@@ -111,12 +112,31 @@ public:
 private:
     xcb_connection_t* connection() const { return server_.connection(); }
 
+    Owned<xcb_get_property_reply_t> read_place(std::size_t words)
+    {
+        return server_.ask(xcb_get_property, xcb_get_property_reply, false, window_, place_,
+                           XCB_GET_PROPERTY_TYPE_ANY, 0, static_cast<std::uint32_t>(words));
+    }
+
+    // No password is as long as a text that comes in parts. But until its owner has got rid of the last one,
+    // which is empty, it may serve nobody else.
+    void take_parts()
+    {
+        Owned<xcb_get_property_reply_t> part;
+        do {
+            if (!await(part_came_, [&] { xcb_delete_property(connection(), window_, place_); }))
+                return;
+            part = read_place(0);
+        } while (part && part->bytes_after > 0);
+    }
+
     void begin()
     {
         clipboard_ = server_.atom("CLIPBOARD");
         targets_ = server_.atom("TARGETS");
         timestamp_ = server_.atom("TIMESTAMP");
         nothing_ = server_.atom("PEXLO_NOTHING");
+        place_ = server_.atom("PEXLO_PASTED");
         window_ = xcb_generate_id(connection());
         std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
         xcb_create_window(connection(), 0, window_, server_.screen().root, 0, 0, 1, 1, 0,
@@ -159,7 +179,8 @@ private:
                 else if (change.atom == nothing_ && change.state == XCB_PROPERTY_NEW_VALUE) {
                     read_nothing();
                     forgotten_ = change.time;
-                }
+                } else if (change.atom == place_ && change.state == XCB_PROPERTY_NEW_VALUE)
+                    part_came_ = change.time;
                 break;
             case XCB_DESTROY_NOTIFY:
                 return;
@@ -215,14 +236,15 @@ private:
 
     XServer server_;
     xcb_window_t window_ = XCB_NONE;
-    xcb_atom_t clipboard_ = XCB_NONE, targets_ = XCB_NONE, timestamp_ = XCB_NONE, nothing_ = XCB_NONE;
+    xcb_atom_t clipboard_ = XCB_NONE, targets_ = XCB_NONE, timestamp_ = XCB_NONE, nothing_ = XCB_NONE,
+               place_ = XCB_NONE; // for what we paste ourselves
     std::thread thread_;
 
     std::mutex mutex_; // for all below
     std::condition_variable heard_;
     std::map<xcb_atom_t, Secret> offered_;
     xcb_timestamp_t owned_since_ = 0;
-    std::optional<std::uint32_t> told_time_, pasted_, forgotten_;
+    std::optional<std::uint32_t> told_time_, pasted_, part_came_, forgotten_;
 };
 
 class LinuxClipboard final : public Clipboard {
