@@ -69,6 +69,7 @@ before(async () => {
     await main.invoke("vault_create", { password: master });
     ids.bank = await save({ title: "Bank", url: "https://bank.example", username, password });
     ids.long = await save({ title: "Long", url: "bank.example", username: "n".repeat(200), password });
+    ids.secret = await save({ title: "Secret", url: "bank.example", username, password: "s".repeat(200) });
     await save({ title: "Shop", url: "shop.example", username, password: "shop" });
     await save({ title: "My Steam", username: "Mira", password: "y@Zé" });
     await desk.run("setxkbmap", ["de"]);
@@ -168,6 +169,24 @@ test("a browser that hangs freezes nothing, and is served afterwards", async () 
     await fillIn("bank.example/login/two-fields", () => browser.page.focus("#user"));
     await until(async () => (await value("pass")) === password, "the password");
     assert.equal(await value("user"), username);
+});
+
+test("a search bar that opens while a password is typed gets no more than was on its way", async () => {
+    let filling;
+    await until(async () => {
+        let ended = false;
+        await offerAt("shop.example/login"); // so that the next offer is a fresh one
+        filling = fill(await offerAt("bank.example/login"), ids.secret).finally(() => (ended = true));
+        await until(async () => ended || (await value("pass")).startsWith("ss"), "the typing");
+        return !ended; // by a browser that was slow to answer
+    }, "a fill that goes on");
+    await xdotool("key", "ctrl+f");
+    assert.equal(await filling, refusal);
+    await xdotool("key", "period", "ctrl+a", "ctrl+c");
+    const copied = () => desk.run("xclip", ["-o", "-selection", "clipboard"]).catch(() => "");
+    const searched = await until(async () => (await copied()).endsWith(".") && copied(), "the search bar's text");
+    assert.match(searched, /^s{0,2}\.$/);
+    await xdotool("key", "Escape");
 });
 
 // The last with the browser: a key that was on its way lands in the address bar, and stays there from page to page.

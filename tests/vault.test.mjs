@@ -9,11 +9,13 @@ import {
     readdirSync,
     readFileSync,
     readSync,
+    renameSync,
+    rmSync,
     statSync,
     symlinkSync,
     writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
 
@@ -186,6 +188,19 @@ test("a full disk and kill -9 lose nothing that was reported as saved", async ()
         saved.filter((id) => !there.has(id)),
         [],
     );
+});
+
+test("a vault whose folder is out of reach gets a sentence, and what was to be saved a second chance", async () => {
+    const folder = dirname(file);
+    renameSync(folder, `${folder}-away`);
+    symlinkSync(folder, folder);
+    for (const refused of [save({ title: "Meanwhile" }), main.invoke("vault_create", { password: master })])
+        assert.match(await failure(refused), /^said:Pexlo cannot get at the vault\./);
+    rmSync(folder);
+    renameSync(`${folder}-away`, folder);
+    await save({ title: "Then" });
+    await restart(() => pexlo.stop());
+    assert.deepEqual([(await list("meanwhile")).length, (await list("then")).length], [1, 1]);
 });
 
 test("a login goes to another Pexlo, once its keys were checked", async (t) => {

@@ -130,10 +130,14 @@ private:
     }
 
     // Asked before every key. Finding the controls takes ten times as long as asking them, and few are new.
+    // What opens above the page and takes the keyboard, as a search bar does, is the window's own child.
     bool own_control_has_focus()
     {
         using std::chrono::steady_clock;
-        if (!focusable_found_ || steady_clock::now() - *focusable_found_ > std::chrono::seconds(1)) {
+        auto parts = asker_.children(window_);
+        if (!focusable_found_ || steady_clock::now() - *focusable_found_ > std::chrono::seconds(1) ||
+            parts != parts_) {
+            parts_ = std::move(parts);
             focusable_ = find_focusable_controls();
             focusable_found_ = steady_clock::now();
         }
@@ -208,7 +212,7 @@ private:
     Asker asker_;
     const Node window_;
     std::optional<Node> address_bar_, document_;
-    std::vector<Node> focusable_;
+    std::vector<Node> parts_, focusable_;
     std::optional<std::chrono::steady_clock::time_point> focusable_found_;
 };
 

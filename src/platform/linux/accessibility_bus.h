@@ -32,6 +32,7 @@ struct States {
 
 struct Node {
     std::string program, path;
+    bool operator==(const Node&) const = default;
 };
 
 struct ReleaseVariant {
