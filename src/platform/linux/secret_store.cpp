@@ -72,7 +72,8 @@ class LinuxSecretStore final : public SecretStore {
 public:
     explicit LinuxSecretStore(const Path& folder) : keyring_(folder), file_(folder) {}
 
-    // A secret lies in one of the two places: each write takes it out of the other.
+    // A secret lies in one of the two places: each write takes it out of the other. Only while the keyring
+    // asks for its password it is in the file already.
     Result<std::optional<Secret>> read(std::string_view name) override
     {
         std::scoped_lock lock(mutex_);
