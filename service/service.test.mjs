@@ -21,6 +21,7 @@ test("a PC gets its token when somebody types its code on the site", async () =>
 
     const asked = await pc.ask("GET", `S/link?code=${offer.code.toLowerCase().replace(/(....)/, "$1-")}`);
     assert.match(asked.text, /Desk &#60;1&#62;/);
+    assert.doesNotMatch(asked.text, /WINDOWS/, "its name for every PC");
     const allow = (code) => pc.ask("POST", "S/link", Buffer.from(`as=kora&code=${code}`));
     assert.match((await allow("WRONG234")).text, /role="alert"/);
     assert.deepEqual(await collect(offer.pollSecret), { approved: false, token: null });
@@ -242,6 +243,22 @@ test("a held request brings messages, typing and signals, each once", async () =
     held = poll();
     peer.revoke("kora");
     await fails(401, held);
+});
+
+test("where people go about their day, a friend whose call is answered hangs up", async () => {
+    const own = await startService({ lively: true });
+    try {
+        const mira = client(own.peer.signIn({ as: "mira" }).token, own);
+        const { cursor, signalCursor } = await mira.get("A/app/messages/inbox");
+        await mira.post("A/app/calls/signal", { callId: "call-0001", kind: "accept", payload: null, to: "kora" });
+        const { signals } = await mira.get(`A/app/messages/poll?after=${cursor}&sig=${signalCursor}&wait=15`);
+        assert.deepEqual(
+            signals.map(({ from, callId, kind }) => [from, callId, kind]),
+            [["kora", "call-0001", "hangup"]],
+        );
+    } finally {
+        await own.stop();
+    }
 });
 
 test("a stranger can write only after an answer", async () => {

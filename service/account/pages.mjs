@@ -1,5 +1,7 @@
 // The web pages that a person sees in a browser: typing a PC's code and approving it.
 
+import { type } from "node:os";
+
 export function codePage(visitor, { code = "", problem = null } = {}) {
     return frame(
         "Link a PC",
@@ -24,7 +26,7 @@ export function approvalPage(visitor, offer) {
         <p>It will be signed in to your account, and can read and write there as you.</p>
         <dl>
             <dt>PC</dt><dd>${safe(offer.name)}</dd>
-            <dt>System</dt><dd>${safe(offer.platform)}</dd>
+            <dt>System</dt><dd>${safe(systemOf(offer))}</dd>
             <dt>Pexlo</dt><dd>${safe(offer.appVersion)}</dd>
             <dt>Code</dt><dd>${safe(offer.code.slice(0, 4))} ${safe(offer.code.slice(4))}</dd>
         </dl>
@@ -55,6 +57,9 @@ export function elsewherePage(path) {
         <p>Pexlo opened <b>${safe(path)}</b>. The service on this machine has only <a href="/link">the page that links a PC</a>.</p>`,
     );
 }
+
+// Every PC calls itself "WINDOWS". This service answers only those that run on the same machine.
+const systemOf = ({ platform }) => (platform === "WINDOWS" ? type() : platform);
 
 const accountChoice = ({ people, as }) => `
     <label class="as">Signed in as

@@ -1,4 +1,5 @@
-// The people who live here go about their day: they start and stop games, answer messages and cannot come to the phone.
+// The people who live here go about their day: they start and stop games, answer messages and cannot come to the phone;
+// whoever answers a call of theirs hears them hang up.
 
 import { setTimeout as pause } from "node:timers/promises";
 import { answerFrom } from "../demonstration/world.mjs";
@@ -21,8 +22,9 @@ export function liven(world) {
             answer(world, message, after).catch(console.error);
     };
     world.onSignal = ({ from, to, callId, kind }) => {
-        if (kind === "invite" && isPlayed(world, to))
-            after(9000, () => sendSignal(world, from, { from: to, callId, kind: "decline", payload: null }));
+        const [wait, answer] = { invite: [9000, "decline"], accept: [1500, "hangup"] }[kind] ?? [];
+        if (answer && isPlayed(world, to))
+            after(wait, () => sendSignal(world, from, { from: to, callId, kind: answer, payload: null }));
     };
     wake(world);
     const day = setInterval(() => passTime(world), 4 * 60 * 1000);
