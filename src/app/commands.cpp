@@ -33,7 +33,8 @@ AppStateRecord app_state(Core& core)
             .playing = app.playing.copy(),
             .sync = app.sync.copy(),
             .update = app.update.copy(),
-            .epic = core.library->epic.last()};
+            .epic = core.library->epic.last(),
+            .canImportEpic = core.library->epic.is_possible()};
 }
 
 Settings settings_set(Core& core, Change<Settings> change)

@@ -254,6 +254,11 @@ Result<> epic_login(Core& core)
 
 }
 
+bool EpicImport::is_possible() const
+{
+    return epic_client().has_value();
+}
+
 Result<> EpicImport::sign_in()
 {
     if (busy_)

@@ -17,6 +17,7 @@ class EpicImport {
 public:
     explicit EpicImport(Core& core) : core_(core) {}
 
+    bool is_possible() const; // the store knows this build
     // Opens the store's sign-in page; its end starts the import. The page hears of each step by "epic:state".
     Result<> sign_in();
     void sign_in_window_closed();

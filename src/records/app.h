@@ -74,7 +74,9 @@ struct AppStateRecord {
     SyncStatus sync;
     UpdateState update;
     EpicState epic;
-    RECORD_CITED(AppStateRecord, "AppState", version, paired, profile, settings, playing, sync, update, epic)
+    bool canImportEpic = false;
+    RECORD_CITED(AppStateRecord, "AppState", version, paired, profile, settings, playing, sync, update, epic,
+                 canImportEpic)
 };
 
 namespace events {

@@ -20,8 +20,12 @@ public:
     void listen()
     {
         auto listener = core_.system.sockets->listen("pexlo-sdk");
-        if (!listener)
-            return log_warning("Games cannot reach Pexlo: {}", listener.error().text());
+        if (!listener) {
+            // Another Pexlo of this user, with a data folder of its own, speaks with the games.
+            if (listener.error() != word("taken").error())
+                log_warning("Games cannot reach Pexlo: {}", listener.error().text());
+            return;
+        }
         listener_ = *std::move(listener);
         core_.run([this] {
             name_thread("pexlo-sdk");

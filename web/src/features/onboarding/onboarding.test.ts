@@ -53,7 +53,7 @@ it.each([
     [scan("RIOT"), accounts("RIOT", 3, []), "From the scan.", null],
     [scan("RIOT"), "loading" as const, "From the scan.", null],
 ])("tells what %o and its account know", (launcher, answer, note, action) => {
-    const row = launcherRow(launcher, answer, null);
+    const row = launcherRow(launcher, answer, "unread");
     expect([row.note, row.action?.label ?? null]).toEqual([note, action]);
 });
 
@@ -66,14 +66,15 @@ it("counts the Epic games from the account once it has been read", () => {
         note: "3 games on your Epic account; 1 of them installed here.",
         action: { label: "Read again" },
     });
-    expect(launcherRow(scan("EPIC"), nothing, null).action).toMatchObject({ label: "Sign in to Epic", primary: true });
+    expect(launcherRow(scan("EPIC"), nothing, "unread").action).toMatchObject({ label: "Sign in to Epic", primary: true });
+    expect(launcherRow(scan("EPIC"), nothing, "unavailable").action).toBeNull();
 });
 
 it("adds up what is here and what is elsewhere", () => {
     const rows = [
-        launcherRow(scan("STEAM", ["1", "2"], { minutes: 150 }), accounts("STEAM", 5, ["1", "2", "3", "4", "5"]), null),
-        launcherRow(scan("GOG", ["x"]), nothing, null),
-        launcherRow(scan("XBOX"), nothing, null),
+        launcherRow(scan("STEAM", ["1", "2"], { minutes: 150 }), accounts("STEAM", 5, ["1", "2", "3", "4", "5"]), "unread"),
+        launcherRow(scan("GOG", ["x"]), nothing, "unread"),
+        launcherRow(scan("XBOX"), nothing, "unread"),
     ];
     expect(summaryOf(rows)).toEqual({ installed: 3, launchers: 2, away: 3 });
     expect(rows.map(({ hours }) => hours)).toEqual([3, null, null]);

@@ -5,6 +5,8 @@ import { count } from "@/text/labels";
 
 /** The accounts' answer: on its way, or it could not be had. */
 export type Accounts = AccountLibraries | "loading" | "unavailable";
+/** The games of the Epic account once it has been read. This build may be unable to read it. */
+export type EpicGames = LibraryGame[] | "unread" | "unavailable";
 
 export interface LauncherRow {
     id: string;
@@ -27,6 +29,7 @@ export interface LauncherRow {
 const LINKABLE = ["STEAM", "BATTLENET", "XBOX", "RIOT"];
 
 const NOTES: Partial<Record<GameSource, string>> = {
+    EPIC: "The Epic launcher lists what is installed. What you own and have not installed stays in Epic’s cloud.",
     GOG: "GOG Galaxy lists what is installed. What you own and have not installed stays in GOG’s cloud.",
     UBISOFT: "Ubisoft Connect lists what is installed, and nothing about the rest of your library.",
     EA: "The EA app publishes no list, so this is a best effort: a game may be missed. It says nothing about what you own.",
@@ -35,8 +38,7 @@ const NOTES: Partial<Record<GameSource, string>> = {
     XBOX: "Games installed to a drive; the ones the system keeps locked away cannot be read, and the Xbox app does not share what you own.",
 };
 
-/** "epic" holds the games of the Epic account once it has been read. */
-export function launcherRow(scan: LauncherScan, accounts: Accounts, epic: LibraryGame[] | null): LauncherRow {
+export function launcherRow(scan: LauncherScan, accounts: Accounts, epic: EpicGames): LauncherRow {
     const known = typeof accounts === "object" ? accounts : null;
     const linked = known?.linked.find(({ provider }) => provider === scan.id) ?? null;
     const row = {
@@ -49,11 +51,12 @@ export function launcherRow(scan: LauncherScan, accounts: Accounts, epic: Librar
         hours: scan.minutes !== null && scan.games > 0 ? Math.round(scan.minutes / 60) : null,
         ...ownedOf(scan, known, epic),
     };
-    return { ...row, ...adviceFor(scan, row, accounts) };
+    return { ...row, ...adviceFor(scan, row, accounts, epic) };
 }
 
-function ownedOf({ id, ids }: LauncherScan, accounts: AccountLibraries | null, epic: LibraryGame[] | null) {
-    if (id === "EPIC" && epic) return { owned: epic.length, away: epic.filter(({ installed }) => !installed).length };
+function ownedOf({ id, ids }: LauncherScan, accounts: AccountLibraries | null, epic: EpicGames) {
+    if (id === "EPIC" && typeof epic === "object")
+        return { owned: epic.length, away: epic.filter(({ installed }) => !installed).length };
     const entry = accounts?.owned.find(({ source }) => source === id);
     if (!entry) return { owned: null, away: null };
     const theirs = new Set(entry.externalIds);
@@ -62,7 +65,12 @@ function ownedOf({ id, ids }: LauncherScan, accounts: AccountLibraries | null, e
 
 type Advice = Pick<LauncherRow, "note" | "action">;
 
-function adviceFor(scan: LauncherScan, row: Pick<LauncherRow, "owned" | "away" | "linked">, accounts: Accounts): Advice {
+function adviceFor(
+    scan: LauncherScan,
+    row: Pick<LauncherRow, "owned" | "away" | "linked">,
+    accounts: Accounts,
+    epic: EpicGames,
+): Advice {
     const { owned, linked } = row;
     const here = (owned ?? 0) - (row.away ?? 0);
 
@@ -88,7 +96,7 @@ function adviceFor(scan: LauncherScan, row: Pick<LauncherRow, "owned" | "away" |
             : { note: "Pexlo could not read your Steam library just now. What is installed on this PC is below.", action: null };
     }
 
-    if (scan.id === "EPIC") {
+    if (scan.id === "EPIC" && epic !== "unavailable") {
         return owned !== null
             ? {
                   note: `${count(owned, "game")} on your Epic account; ${here} of them installed here.`,

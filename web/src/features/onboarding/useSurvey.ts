@@ -3,7 +3,7 @@
 import { computed, ref, shallowRef } from "vue";
 import { invoke, type LauncherScan } from "@/bridge";
 import { library, program, tellError } from "@/store";
-import { launcherRow, summaryOf, type Accounts } from "./survey";
+import { launcherRow, summaryOf, type Accounts, type EpicGames } from "./survey";
 
 const LEAST_LOOK = 650; // shorter than this, nobody believes that anything was looked at
 const BETWEEN_ROWS = 140;
@@ -39,7 +39,10 @@ export function useSurvey() {
         return [];
     }
 
-    const epic = computed(() => (program.app?.epic?.importedAt ? library.local.filter(({ source }) => source === "EPIC") : null));
+    const epic = computed<EpicGames>(() => {
+        if (!program.app?.canImportEpic) return "unavailable";
+        return program.app.epic.importedAt ? library.local.filter(({ source }) => source === "EPIC") : "unread";
+    });
     const rows = computed(() => scans.value.map((scan) => launcherRow(scan, accounts.value, epic.value)));
 
     void look();
