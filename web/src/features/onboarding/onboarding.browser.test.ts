@@ -19,3 +19,18 @@ it("takes no choice any more once it keeps them", async () => {
     });
     expect(rests).toBe(true);
 });
+
+it("asks how the servers should look before the library appears", async () => {
+    const page = await open("?demo=new");
+    for (const step of ["Here is what we found", "Add what you will use"]) {
+        await page.getByRole("heading", { name: step }).waitFor();
+        await page.getByRole("button", { name: "Continue" }).click();
+    }
+    await page.getByRole("button", { name: "Start Pexlo" }).click();
+    const question = page.getByRole("dialog", { name: "How should your servers look?" });
+    await question.waitFor();
+    expect(await page.getByRole("heading", { name: "Library", level: 1 }).count()).toBe(0);
+    await question.getByRole("button", { name: "Done" }).click();
+    await page.getByRole("heading", { name: "Library", level: 1 }).waitFor();
+    expect(await page.getByRole("dialog").count()).toBe(0);
+});
