@@ -59,7 +59,7 @@ export function applyTheme(root: HTMLElement, appearance: Prefs["appearance"], h
         return;
     }
     setAll(root, themeVariables(palette, appearance.online ?? chosen.online, highContrast));
-    root.dataset.scheme = luminance(palette.page) > 0.4 ? "light" : "dark";
+    root.dataset.scheme = isLight(palette.page) ? "light" : "dark";
     root.style.setProperty("color-scheme", root.dataset.scheme);
 }
 
@@ -102,6 +102,7 @@ export function themeVariables(palette: Palette, online: string, highContrast: b
         ...steps("--color-moss-", accent, "#000000", { 500: 0.07, 600: 0.22, 700: 0.38, 800: 0.52, 900: 0.62, 950: 0.78 }),
         ...onlineVariables(online),
         ...textVariables(palette, online, highContrast),
+        "--accent-wash": isLight(page) ? mix(accent, "#ffffff", 0.75) : mix(accent, "#000000", 0.78),
         "--accent-hover": inverse === "#ffffff" ? mix(accent, "#000000", 0.1) : mix(accent, "#ffffff", 0.24),
     } as Record<string, string>;
 }
@@ -116,7 +117,7 @@ function textVariables({ frame, page, accent, text }: Palette, online: string, h
         }
         return towards;
     };
-    const strongest = luminance(page) > 0.4 ? "#000000" : "#ffffff";
+    const strongest = isLight(page) ? "#000000" : "#ffffff";
     return {
         "--accent-text": readable(mix(accent, strongest, 0.24), strongest, 4.5),
         "--online-text": readable(mix(online, strongest, 0.35), strongest, 4.5),
@@ -140,6 +141,8 @@ export function mix(from: string, to: string, share: number) {
     const mixed = a.map((value, i) => Math.min(255, Math.max(0, Math.round(value + (b[i]! - value) * share))));
     return `#${mixed.map((value) => value.toString(16).padStart(2, "0")).join("")}`;
 }
+
+const isLight = (page: string) => luminance(page) > 0.4;
 
 /** How bright a colour is to the eye, from 0 to 1. */
 export function luminance(colour: string) {
