@@ -4,12 +4,12 @@
 //
 //     node scripts/run.mjs [--pcs 2 | https://…]
 
-import { spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
-import { parseArgs } from "node:util";
+import { parseArgs, promisify } from "node:util";
 
 import { trustSettings } from "../service/downloads/keys.mjs";
 
@@ -37,10 +37,15 @@ if (origin) {
     const service = await ownService();
     const served = { PEXLO_SERVICE: service.origin, ...trustSettings(service.ca) };
     running.push(startPexlo({ ...served, ...(await samplePc(kept)) }));
-    console.log(`Type the code that the window shows at ${service.link} and you are Mira.`);
     if (Number(values.pcs) > 1) {
         running.push(startPexlo({ ...served, ...(await samplePc(`${kept}/second`)), PEXLO_LINK_ADDRESS: "127.0.0.1:0" }));
-        console.log(`A second window lies behind it: type its code at ${service.link}?as=kora and call yourself.`);
+        const [first, second] = (await putSideBySide(running)) ? ["left", "right"] : ["first", "second"];
+        console.log(
+            `Type the code of the ${first} window at ${service.link} and you are Mira.\n` +
+                `Type the code of the ${second} one at ${service.link}?as=kora and call yourself.`,
+        );
+    } else {
+        console.log(`Type the code that the window shows at ${service.link} and you are Mira.`);
     }
     console.log(
         "Your browser does not know this service's certificate and asks once whether you trust it.\n" +
@@ -48,9 +53,9 @@ if (origin) {
     );
 }
 console.log("Ctrl-C ends it all. What the page's engine has to say is in .run/engine.log.");
-await finish(Math.max(...(await Promise.all(running))));
+await finish(Math.max(...(await Promise.all(running.map(({ ended }) => ended)))));
 
-// Gives its exit code. Pexlo's own lines begin with the time; the rest is its libraries'.
+// Pexlo's own lines begin with the time; the rest is its libraries'.
 function startPexlo(settings) {
     const pexlo = spawn(program, [], { env: { ...env, ...settings }, stdio: ["ignore", "pipe", "pipe"] });
     for (const input of [pexlo.stdout, pexlo.stderr])
@@ -58,7 +63,26 @@ function startPexlo(settings) {
             /^\d{4}-\d\d-\d\dT/.test(line) ? console.error(line) : appendFileSync(chatter, `${line}\n`),
         );
     ends.push(() => endOf(pexlo));
-    return new Promise((resolve) => pexlo.on("exit", (code) => resolve(code ?? 1)));
+    return { pid: pexlo.pid, ended: new Promise((resolve) => pexlo.on("exit", (code) => resolve(code ?? 1))) };
+}
+
+// Each Pexlo centres its window, so that the second one would hide the first. False where windows cannot be moved.
+async function putSideBySide(pcs) {
+    const ask = async (...question) =>
+        (await promisify(execFile)("xdotool", question, { env, timeout: 20_000 })).stdout.split(/\s+/);
+    try {
+        const [[left], [right]] = await Promise.all(
+            pcs.map(({ pid }) => ask("search", "--sync", "--all", "--onlyvisible", "--pid", pid, "--name", "^Pexlo$")),
+        );
+        const screen = Number((await ask("getdisplaygeometry"))[0]);
+        const width = Math.min(1180, Math.max(900, screen / 2));
+        const middle = Math.max(screen / 2, width);
+        const place = (window, x) => ["windowsize", window, width, 760, "windowmove", window, x, "y"];
+        await ask(...place(right, Math.min(middle, screen - width)), ...place(left, middle - width), "windowactivate", left);
+        return true;
+    } catch {
+        return false;
+    }
 }
 
 // Always at the same port where that is free: the pictures that Pexlo remembers have it in their addresses.
