@@ -8,6 +8,7 @@ import { execFile, spawn } from "node:child_process";
 import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { createInterface } from "node:readline";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseArgs, promisify } from "node:util";
 
@@ -68,21 +69,31 @@ function startPexlo(settings) {
 
 // Each Pexlo centres its window, so that the second one would hide the first. False where windows cannot be moved.
 async function putSideBySide(pcs) {
-    const ask = async (...question) =>
-        (await promisify(execFile)("xdotool", question, { env, timeout: 20_000 })).stdout.split(/\s+/);
-    try {
-        const [[left], [right]] = await Promise.all(
-            pcs.map(({ pid }) => ask("search", "--sync", "--all", "--onlyvisible", "--pid", pid, "--name", "^Pexlo$")),
-        );
-        const screen = Number((await ask("getdisplaygeometry"))[0]);
-        const width = Math.min(1180, Math.max(900, screen / 2));
-        const middle = Math.max(screen / 2, width);
-        const place = (window, x) => ["windowsize", window, width, 760, "windowmove", window, x, "y"];
-        await ask(...place(right, Math.min(middle, screen - width)), ...place(left, middle - width), "windowactivate", left);
-        return true;
-    } catch {
-        return false;
+    const windows = await Promise.all(pcs.map(({ pid }) => windowOf(pid)));
+    if (!windows.every(Boolean)) return false;
+    const [left, right] = windows;
+    const screen = Number((await askDesktop("getdisplaygeometry"))[0]);
+    const width = Math.min(1180, Math.max(900, Math.floor(screen / 2)));
+    const middle = Math.max(Math.floor(screen / 2), width);
+    const place = (window, x) => ["windowsize", window, width, 760, "windowmove", window, x, "y"];
+    await askDesktop(...place(right, Math.min(middle, screen - width)), ...place(left, middle - width), "windowactivate", left);
+    return true;
+}
+
+async function windowOf(pid) {
+    for (const end = Date.now() + 20_000; Date.now() < end; await pause(200)) {
+        const [window] = await askDesktop("search", "--all", "--onlyvisible", "--pid", pid, "--name", "^Pexlo$");
+        if (window) return window;
     }
+    return null;
+}
+
+// Nothing when it fails, as it does when a window goes while it looks.
+function askDesktop(...question) {
+    return promisify(execFile)("xdotool", question.map(String), { env, timeout: 5000 }).then(
+        ({ stdout }) => stdout.split(/\s+/).filter(Boolean),
+        () => [],
+    );
 }
 
 // Always at the same port where that is free: the pictures that Pexlo remembers have it in their addresses.
