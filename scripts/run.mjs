@@ -42,8 +42,8 @@ if (origin) {
         running.push(startPexlo({ ...served, ...(await samplePc(`${kept}/second`)), PEXLO_LINK_ADDRESS: "127.0.0.1:0" }));
         const [first, second] = (await putSideBySide(running)) ? ["left", "right"] : ["first", "second"];
         console.log(
-            `Type the code of the ${first} window at ${service.link} and you are Mira.\n` +
-                `Type the code of the ${second} one at ${service.link}?as=kora and call yourself.`,
+            `The ${first} window is Mira's: if it shows a code, type it at ${service.link}\n` +
+                `The ${second} one is Kora's: type its code at ${service.link}?as=kora and call yourself.`,
         );
     } else {
         console.log(`Type the code that the window shows at ${service.link} and you are Mira.`);
