@@ -49,7 +49,7 @@ if (origin) {
         console.log(`Type the code that the window shows at ${service.link} and you are Mira.`);
     }
     console.log(
-        "Your browser does not know this service's certificate and asks once whether you trust it.\n" +
+        "Your browser does not know this service's certificate and asks whether you trust it.\n" +
             'A friend writes to you: node service/say.mjs kora "Ready?"',
     );
 }
