@@ -280,9 +280,9 @@ Tracker::KnownProcess Tracker::classify(const ProcessEntry& process) const
 // a launcher.
 SharedGame Tracker::game_that_started(const ProcessEntry& process, std::string_view path) const
 {
-    // Wine's own programs outlast the game.
+    // Pictures, addresses and sounds are left to the system's programs, which outlast the game, as Wine's do.
     if (!index_.knows_programs() || process.pid == system_.processes->own() || is_never_game(process.name) ||
-        normalize_dir(path).contains("\\windows\\"))
+        (system_.processes->is_system_program(path) && !runs_games(process.name)))
         return nullptr;
     auto parent = system_.processes->parent(process.pid).value_or(0);
     if (auto known = processes_.find(parent); known != processes_.end() && known->second.game)

@@ -194,6 +194,10 @@ TEST_F(TrackerTest, WhatAGamesScriptRunsFromElsewhereIsTheGame)
     processes.add(52, "Z:\\usr\\bin\\java", 51);
     processes.add(53, "Z:\\usr\\bin\\gedit", 52);
     processes.add(54, "Z:\\usr\\bin\\java");
+    // A picture that the game shows, and a service that it needed first and that stays.
+    processes.add(55, "Z:\\usr\\bin\\viewer", 52);
+    processes.add(56, "Z:\\usr\\bin\\soundserver", 1);
+    processes.started_from[56] = "C:\\Games\\Own\\start.sh";
     system.desktop->foreground = 52;
     EXPECT_THAT(look_for(10), ElementsAre("started MANUAL:own"));
     EXPECT_THAT(tracker.all_game_pids(), ElementsAre(50, 51, 52));

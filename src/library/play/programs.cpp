@@ -131,6 +131,14 @@ constexpr std::string_view document_programs[] = {
     "xreader",
 };
 
+// The system's programs that a game is made of, by how their names begin: they end "-staging", "-11.4",
+// "3.11".
+constexpr std::string_view game_runners[] = {
+    "bash",   "busybox", "dash",   "dosbox", "dotnet", "easyrpg", "electron",  "gamescope",
+    "godot",  "gzdoom",  "java",   "ksh",    "love",   "lua",     "mono",      "node",
+    "openmw", "perl",    "python", "ruby",   "renpy",  "scummvm", "retroarch", "zsh",
+};
+
 // Programs that people have open and nobody would pick as a game.
 constexpr std::string_view other_places[] = {
     "\\windowsapps\\microsoft.", "\\common files\\",     "\\microsoft\\edge",
@@ -177,6 +185,11 @@ bool is_never_game(std::string_view name)
     auto program = name.substr(0, name.find_last_not_of("0123456789.-") + 1);
     return is_one_of(never_games, name) ||
            std::ranges::find(document_programs, program) != std::end(document_programs);
+}
+
+bool runs_games(std::string_view name)
+{
+    return std::ranges::any_of(game_runners, [&](auto runner) { return name.starts_with(runner); });
 }
 
 std::string program_display_name(std::string_view path)

@@ -117,7 +117,8 @@ public:
     ProcessId own() const override { return 1; }
     bool is_system_program(std::string_view path) const override
     {
-        return normalize_dir(path).starts_with("c:\\windows\\");
+        auto place = normalize_dir(path);
+        return place.starts_with("c:\\windows\\") || place.starts_with("z:\\usr\\");
     }
     Result<> start(std::string_view program, const std::vector<std::string>& arguments,
                    std::string_view) override
