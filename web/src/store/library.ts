@@ -57,13 +57,19 @@ let shopReads = 0;
 
 export async function readShop() {
     const read = ++shopReads;
+    const installing = await invoke("shop_installing").catch(() => null);
+    if (installing && read === shopReads) library.installing = installing; // it can be stopped before the service answers
     // The library stands without the shop: what cannot be read adds nothing to it.
-    const [shop, installing] = await Promise.all([
-        invoke("shop_rows").catch(() => library.shop),
-        invoke("shop_installing").catch(() => null),
-    ]);
+    const shop = await readOffers().catch(() => library.shop);
     // A short installation may have ended, and been read, before the answer from its beginning comes.
     if (read === shopReads) Object.assign(library, { shop, installing });
+}
+
+/** Without the service only installed games are answered. The one that is being downloaded keeps its line, and "Stop". */
+export async function readOffers() {
+    const rows = await invoke("shop_rows");
+    const downloading = library.shop.find(({ app }) => app === library.installing);
+    return downloading && !rows.some(({ app }) => app === downloading.app) ? [...rows, downloading] : rows;
 }
 
 export function forgetShelf() {

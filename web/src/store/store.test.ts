@@ -221,6 +221,22 @@ describe("signed in", () => {
     });
 });
 
+it("keeps the line of a game that is being downloaded while the service is away", async () => {
+    const [fern, moss] = [{ app: "fern" }, { app: "moss" }];
+    Object.assign(store.library, { shop: [fern, moss] });
+    Object.assign(native.answers, { shop_installing: () => "fern", shop_rows: () => new Promise(() => {}) });
+    void store.readShop();
+    await settle();
+    expect(store.library.installing).toBe("fern");
+    native.answers.shop_rows = () => [moss]; // which is installed
+    await store.readShop();
+    expect(store.library.shop).toEqual([moss, fern]);
+    native.answers.shop_installing = () => null;
+    await store.readShop();
+    await store.readShop();
+    expect(store.library).toMatchObject({ installing: null, shop: [moss] });
+});
+
 it("hides a notice after its time, which a new one starts again", async () => {
     store.tell("Saved");
     await vi.advanceTimersByTimeAsync(2000);
