@@ -149,6 +149,12 @@ test("an update, a repair and a removal lose nothing that the player changed", a
     assert.deepEqual(beginnings(app), { run: "#!", "data.pak": "new!", "same.pak": "same", settings: "new!" });
     assert.deepEqual(beginnings(`${app} (old files 2)`), { "same.pak": "mine", settings: "mine" });
 
+    play("same.pak", "settings");
+    bring("3", { "data.pak": large("new!"), settings: "new!", added: "3" });
+    assert.equal(await install(app, true), null, "a repair that brings a new version");
+    assert.deepEqual(beginnings(app), { run: "#!", "data.pak": "new!", "same.pak": "same", settings: "new!", added: "3" });
+    assert.deepEqual(beginnings(`${app} (old files 3)`), { "same.pak": "mine", settings: "mine" });
+
     // The player found another way to start the game than Pexlo's, which waits for the service meanwhile.
     rmSync(join(games, app, "run"));
     service.peer.script({ on: PIECE, status: 503, times: 2 });
@@ -178,9 +184,10 @@ test("a game whose disk is gone leaves the list, and comes back with what the pl
     await main.click("[role=menu] ::-p-text(Remove)");
     await main.click("dialog footer .danger");
     await main.see("Take Low Orbit Bakery off the list?");
+    renameSync(`${games}.away`, games); // while the question stands, which says that the files stay
     await main.seeAfter(() => main.click("dialog footer .danger"), "Low Orbit Bakery is off the list");
     assert.equal(await installed(app), null);
-    renameSync(`${games}.away`, games);
+    assert.ok(existsSync(join(games, app, "run")));
     assert.equal(await install(app), null);
     assert.equal(readFileSync(settings, "utf8"), "mine");
 

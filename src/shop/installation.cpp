@@ -127,7 +127,7 @@ InstalledBuild describe(Core& core, const ShopState& state, const CheckedBuild& 
 }
 
 Result<> stage_and_swap(Core& core, ShopLedger& ledger, const BuildManifest& manifest, SwapNote note,
-                        std::stop_token stop)
+                        bool repair, std::stop_token stop)
 {
     const auto& app = manifest.app;
     auto key = TRY(fetch_piece_key(*core.api, app, stop));
@@ -139,17 +139,13 @@ Result<> stage_and_swap(Core& core, ShopLedger& ledger, const BuildManifest& man
     TRY(staging.download_missing(*core.api, progress_of(core, app, "downloading", staging.download_size())));
     TRY(staging.assemble_verified_files(progress_of(core, app, "installing", staging.build_size())));
 
-    bool is_repair = before == manifest && ledger.state().installed.contains(app);
     FormerFiles former;
-    if (is_repair) { // it brings back every file, and what the player changed makes room
-        for (const auto& file : manifest.files)
-            if (is_as_built(folder.path, file))
-                former.as_built.insert(file.path);
-    } else {
-        if (before)
-            former = sort_former_files(folder.path, *before, manifest);
+    if (before)
+        former = sort_former_files(folder.path, *before, manifest);
+    if (repair || (before == manifest && ledger.state().installed.contains(app)))
+        former.changed.clear(); // every file comes back, and what the player changed makes room
+    else
         former.as_built.insert(staging.unchanged_files().begin(), staging.unchanged_files().end());
-    }
     note.previous_files.assign(former.as_built.begin(), former.as_built.end());
     note.changed_files.assign(former.changed.begin(), former.changed.end());
     note.build.holder = number_of(folder.path.parent_path());
@@ -159,7 +155,8 @@ Result<> stage_and_swap(Core& core, ShopLedger& ledger, const BuildManifest& man
 
 }
 
-Result<> install_game(Core& core, ShopLedger& ledger, const std::string& app, std::stop_token stop)
+Result<> install_game(Core& core, ShopLedger& ledger, const std::string& app, bool repair,
+                      std::stop_token stop)
 {
     TRY(finish_interrupted_swap(ledger, app));
     auto state = ledger.state();
@@ -172,7 +169,7 @@ Result<> install_game(Core& core, ShopLedger& ledger, const std::string& app, st
 
     std::error_code failed;
     fs::remove_all(destination.folder.staged(), failed);
-    auto installed = stage_and_swap(core, ledger, build.manifest, std::move(note), stop);
+    auto installed = stage_and_swap(core, ledger, build.manifest, std::move(note), repair, stop);
     // While the note stands, a missing staged folder would mean that it had taken the game's place.
     if (!entry_at(swap_note_file(ledger, app)))
         fs::remove_all(destination.folder.staged(), failed);

@@ -9,8 +9,10 @@
 
 namespace pexlo {
 
-// Tells of its way by "shop:progress".
-Result<> install_game(Core& core, ShopLedger& ledger, const std::string& app, std::stop_token stop);
+// Tells of its way by "shop:progress". A repair may bring a new version too, and keeps no changed file in its
+// place.
+Result<> install_game(Core& core, ShopLedger& ledger, const std::string& app, bool repair,
+                      std::stop_token stop);
 
 // Gives the bytes freed.
 Result<std::uint64_t> uninstall_game(Core& core, ShopLedger& ledger, const std::string& app);

@@ -77,11 +77,11 @@ Result<> shop_claim(Core& core, std::string app)
     return {};
 }
 
-void shop_install_task(Core& core, const std::string& app, std::stop_token stop)
+void shop_install_task(Core& core, const std::string& app, bool repair, std::stop_token stop)
 {
     std::scoped_lock alone(core.shop->in_games_folders);
     core.library->set_being_installed(app);
-    auto installed = install_game(core, core.shop->ledger, app, stop);
+    auto installed = install_game(core, core.shop->ledger, app, repair, stop);
     if (!installed && stop.stop_requested())
         installed = said("The installation was stopped.");
     core.library->set_being_installed("");
@@ -93,7 +93,7 @@ void shop_install_task(Core& core, const std::string& app, std::stop_token stop)
                            .error = installed ? std::nullopt : std::optional(installed.error().text())});
 }
 
-Result<> shop_install(Core& core, std::string app)
+Result<> shop_install(Core& core, std::string app, std::optional<bool> repair)
 {
     TRY(check_app(app));
     std::stop_source stop;
@@ -105,7 +105,9 @@ Result<> shop_install(Core& core, std::string app)
         work->installing = app;
         work->stop = stop;
     }
-    core.run([&core, app, token = stop.get_token()] { shop_install_task(core, app, token); });
+    core.run([&core, app, repair = repair.value_or(false), token = stop.get_token()] {
+        shop_install_task(core, app, repair, token);
+    });
     return {};
 }
 
@@ -120,7 +122,8 @@ void shop_stop(Core& core)
     stop.request_stop();
 }
 
-// `without_disk`: where the disk is away, the game leaves the list and keeps its files.
+// `without_disk`: the game only leaves the list. Its files were said to stay, and the disk may just have come
+// back.
 Result<std::uint64_t> shop_uninstall(Core& core, std::string app, std::optional<bool> without_disk)
 {
     TRY(check_app(app));
@@ -129,9 +132,8 @@ Result<std::uint64_t> shop_uninstall(Core& core, std::string app, std::optional<
         TRY(check_left_alone(*work, app));
         work->removing.insert(app);
     }
-    auto freed = uninstall_game(core, core.shop->ledger, app);
-    if (without_disk.value_or(false) && !freed && freed.error() == disk_is_away().error())
-        freed = take_off_list(core.shop->ledger, app);
+    auto freed = without_disk.value_or(false) ? take_off_list(core.shop->ledger, app)
+                                              : uninstall_game(core, core.shop->ledger, app);
     core.shop->work.lock()->removing.erase(app);
     if (freed)
         core.library->rescan();

@@ -42,12 +42,12 @@ function finished({ app, error }: { app: string; error: string | null }) {
 
 export const canGet = (row: OfferRow) => row.owned || row.pricing === "FREE";
 
-/** Also updates and repairs. A free game is claimed first. */
-export async function install({ app, owned }: OfferRow) {
+/** Also updates. A free game is claimed first. */
+export async function install({ app, owned }: OfferRow, repair = false) {
     shop.failure = null;
     try {
         if (!owned) await invoke("shop_claim", { app });
-        await invoke("shop_install", { app });
+        await invoke("shop_install", { app, repair });
     } catch (failure) {
         tellFailure(failure);
     }
