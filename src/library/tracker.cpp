@@ -271,7 +271,8 @@ Tracker::KnownProcess Tracker::classify(const ProcessEntry& process) const
     if (auto program = index_.by_program(*path))
         return {.name = process.name, .game = std::move(program), .hands_on = true};
     auto starter = game_that_started(process, *path);
-    if (auto game = index_.by_folder(*path); game && game != starter)
+    // Of several games in one folder it is the one that started this.
+    if (auto game = index_.by_folder(*path); game && !(starter && starter->install_dir == game->install_dir))
         return {.name = process.name, .game = std::move(game)};
     return {.name = process.name, .game = starter, .hands_on = starter != nullptr};
 }

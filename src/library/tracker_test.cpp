@@ -203,6 +203,19 @@ TEST_F(TrackerTest, WhatAGamesScriptRunsFromElsewhereIsTheGame)
     EXPECT_THAT(tracker.all_game_pids(), ElementsAre(50, 51, 52));
 }
 
+TEST_F(TrackerTest, TwoPickedGamesMayShareAFolder)
+{
+    auto picked = [](const std::string& name) {
+        return game(name, "C:\\Old Games", {name + ".sh"}, GameSource::Manual);
+    };
+    tracker.set_library({picked("a"), picked("b"), game("c", "C:\\Old Games\\c")});
+    system.processes->add(50, "C:\\Old Games\\b.sh");
+    system.processes->add(51, "C:\\Old Games\\data\\b", 50);
+    system.processes->add(52, "C:\\Old Games\\c\\c", 50);
+    EXPECT_THAT(tracker.processes_now("MANUAL:b"), ElementsAre(50, 51));
+    EXPECT_THAT(tracker.processes_now("STEAM:c"), ElementsAre(52));
+}
+
 TEST_F(TrackerTest, WhatAPickedProgramStartsIsTheGameToo)
 {
     auto own = game("own", "C:\\Users\\me\\Downloads", {"start.sh"}, GameSource::Manual);
