@@ -281,16 +281,29 @@ Tracker::KnownProcess Tracker::classify(const ProcessEntry& process) const
 // a launcher.
 SharedGame Tracker::game_that_started(const ProcessEntry& process, std::string_view path) const
 {
-    // Pictures, addresses and sounds are left to the system's programs, which outlast the game, as Wine's do.
-    if (!index_.knows_programs() || process.pid == system_.processes->own() || is_never_game(process.name) ||
-        (system_.processes->is_system_program(path) && !runs_games(process.name)))
+    if (!index_.knows_programs() || process.pid == system_.processes->own() || is_never_game(process.name))
         return nullptr;
+    SharedGame starter;
     auto parent = system_.processes->parent(process.pid).value_or(0);
     if (auto known = processes_.find(parent); known != processes_.end() && known->second.game)
-        return known->second.hands_on ? known->second.game : nullptr;
+        starter = known->second.hands_on ? known->second.game : nullptr;
     // The program may have ended, or turned into this one, before anybody saw it.
-    auto program = system_.processes->started_as(process.pid);
-    return program && !system_.processes->started_as(parent) ? index_.by_program(*program) : nullptr;
+    else if (auto program = system_.processes->started_as(process.pid);
+             program && !system_.processes->started_as(parent))
+        starter = index_.by_program(*program);
+    return starter && may_be_part_of(*starter, process.name, path) ? starter : nullptr;
+}
+
+// Pictures, addresses and sounds are left to the system's programs, which outlast the game, as Wine's do. A
+// game that the system brought along is made of such programs itself.
+bool Tracker::may_be_part_of(const ScannedGame& game, std::string_view name, std::string_view path) const
+{
+    if (!system_.processes->is_system_program(path) || runs_games(name))
+        return true;
+    auto came_with_system = [](std::string_view place) {
+        return normalize_dir(place).starts_with("z:\\usr\\");
+    };
+    return came_with_system(path) && came_with_system(game.install_dir);
 }
 
 std::optional<OutsideGame> Tracker::detect_outside_game(const std::vector<ProcessEntry>& processes,

@@ -198,9 +198,19 @@ TEST_F(TrackerTest, WhatAGamesScriptRunsFromElsewhereIsTheGame)
     processes.add(55, "Z:\\usr\\bin\\viewer", 52);
     processes.add(56, "Z:\\usr\\bin\\soundserver", 1);
     processes.started_from[56] = "C:\\Games\\Own\\start.sh";
+    processes.add(57, "Z:\\home\\me\\prefix\\drive_c\\windows\\services.exe", 50);
     system.desktop->foreground = 52;
     EXPECT_THAT(look_for(10), ElementsAre("started MANUAL:own"));
     EXPECT_THAT(tracker.all_game_pids(), ElementsAre(50, 51, 52));
+}
+
+TEST_F(TrackerTest, AGameThatTheSystemBringsAlongIsMadeOfItsPrograms)
+{
+    tracker.set_library({game("ad", "Z:\\usr\\games", {"ad"}, GameSource::Manual)});
+    system.processes->add(50, "Z:\\usr\\games\\ad");
+    system.processes->add(51, "Z:\\usr\\lib\\ad\\engine", 50);
+    system.processes->add(52, "C:\\windows\\services.exe", 50);
+    EXPECT_THAT(tracker.processes_now("MANUAL:ad"), ElementsAre(50, 51));
 }
 
 TEST_F(TrackerTest, TwoPickedGamesMayShareAFolder)

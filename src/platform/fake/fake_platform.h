@@ -118,7 +118,7 @@ public:
     bool is_system_program(std::string_view path) const override
     {
         auto place = normalize_dir(path);
-        return place.starts_with("c:\\windows\\") || place.starts_with("z:\\usr\\");
+        return place.contains("\\windows\\") || place.starts_with("z:\\usr\\");
     }
     Result<> start(std::string_view program, const std::vector<std::string>& arguments,
                    std::string_view) override
