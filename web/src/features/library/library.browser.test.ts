@@ -66,6 +66,21 @@ it.each(["Library", "Friends"])("%s has the last one of its list for whoever tur
         .toEqual([await last.getAttribute("aria-setsize"), true]);
 });
 
+it("fills a list that comes into sight because something above it closed", async () => {
+    const page = await open("?demo=huge");
+    await page.getByRole("navigation", { name: "Places" }).getByRole("button", { name: "Friends" }).click();
+    const chats = page.getByRole("region", { name: "Messages" });
+    const friends = page.getByRole("list", { name: "All friends" }).locator("[data-cell]");
+    await chats.getByRole("button", { name: /^Show all/ }).dispatchEvent("click");
+    await page.getByRole("heading", { name: "Friends", level: 1 }).hover();
+    await page.mouse.wheel(0, 50);
+    await friends.nth(5).waitFor({ state: "detached" });
+    await chats.getByRole("button", { name: "Show less" }).dispatchEvent("click");
+    await expect
+        .poll(() => friends.last().evaluate((cell) => cell.getBoundingClientRect().bottom), { timeout: 20_000 })
+        .toBeGreaterThan(800);
+});
+
 it("cuts a long title after two lines", async () => {
     const page = await open("?demo=huge");
     const title = page.getByRole("region", { name: "Played last" }).getByRole("heading");
