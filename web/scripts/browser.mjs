@@ -36,6 +36,12 @@ const TYPES = {
     ".wasm": "application/wasm",
     ".woff2": "font/woff2",
 };
+const ENVIRONMENT = {
+    TZ: "Europe/Berlin",
+    LANG: "en_GB.UTF-8",
+    LANGUAGE: "en_GB",
+    QT_QUICK_BACKEND: "software", // the same picture, where no graphics card draws it, for a quarter less of the processor
+};
 const AXE = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
 
 /**
@@ -72,7 +78,7 @@ export async function startBrowser() {
          */
         async open(address = "", [width, height] = [1280, 800], { prefs } = {}) {
             await engine?.kill();
-            engine = await start({ desk, program: ENGINE, env: { TZ: "Europe/Berlin", LANG: "en_GB.UTF-8", LANGUAGE: "en_GB" } });
+            engine = await start({ desk, program: ENGINE, env: ENVIRONMENT });
             const browser = await chromium.connectOverCDP(`http://127.0.0.1:${engine.port}`, { noDefaults: true });
             const [context] = browser.contexts();
             context.setDefaultTimeout(60_000);
