@@ -14,6 +14,9 @@ export type DemoAnswers = {
     [Name in CommandName]?: (args: NonNullable<Arguments<Name>>) => Answer<Name> | Promise<Answer<Name>>;
 };
 
+/** What the program knows from its start on. */
+const ALWAYS = /^(app_state$|take_open_request$|plugin:)/;
+
 /** Commands that need no service: they answer even when it cannot be reached. */
 const LOCAL =
     /^(app_state|settings_set|library_local|onboarding_scan|game_forget|game_set|play_game|stop_game|window_|notification_style|notification_test|take_open|community_take|module_installed|plugin:|rate_prompt|toast_payload|pairing_cancel|link_state|link_status|link_set|link_sources|link_cancel|activity_state|programs_running|overlay_|game_detail|keybinds|share_)/;
@@ -32,7 +35,7 @@ export function demonstration(): PexloNative {
     return Object.freeze<PexloNative>({
         async invoke(command, args) {
             await new Promise((resolve) => setTimeout(resolve, LOCAL.test(command) ? 1 : 30));
-            if (command !== "app_state" && !command.startsWith("plugin:")) await misbehave(LOCAL.test(command));
+            if (!ALWAYS.test(command)) await misbehave(LOCAL.test(command));
             const answer = answers[command as CommandName] as ((args: unknown) => unknown) | undefined;
             if (!answer) throw "said:The demonstration does not know this yet.";
             return structuredClone((await answer(args ?? {})) ?? null);

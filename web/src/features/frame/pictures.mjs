@@ -1,14 +1,10 @@
 const openAll = (page) => page.keyboard.press("Control+.");
 
-async function openFolderMenu(page) {
-    await openAll(page);
-    await page
-        .getByRole("button", { name: /Add-ons/ })
-        .last()
-        .click();
-    await page.getByRole("button", { name: "Add Notes" }).click();
-    await page.getByRole("button", { name: "Notes", exact: true }).click({ button: "right" });
-}
+const openFolderMenu = (page) =>
+    page
+        .getByRole("navigation", { name: "Places" })
+        .getByRole("button", { name: /Friends/ })
+        .click({ button: "right" });
 
 export const pictures = [
     { name: "frame-all-places", show: openAll },
