@@ -9,8 +9,8 @@ async function modules(page) {
 
 async function adding(page) {
     await modules(page);
-    await page.getByRole("button", { name: "Add Servers" }).click();
     await page.getByRole("button", { name: "Add Clips" }).click();
+    await page.getByRole("button", { name: "Add Notes" }).click();
 }
 
 async function removing(page) {
