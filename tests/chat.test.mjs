@@ -181,6 +181,19 @@ test("an open chat takes messages again once the other follows back", async () =
     await shows(koras, "No harm done");
 });
 
+test("a click in a closed chat opens it where nothing else tells of friends", async () => {
+    const follow = (on) => kora.main.invoke("person_follow", { username: "mira", on });
+    const hearOfFriends = (on) => mira.main.invoke("settings_set", { settings: { friendToasts: on, sharePresence: on } });
+    await hearOfFriends(false);
+    await follow(false);
+    await miras.page.reload();
+    await miras.see("You can write to each other once you both follow each other.");
+    await follow(true);
+    await miras.click(".closed");
+    await miras.page.waitForSelector("textarea");
+    await hearOfFriends(true);
+});
+
 test("the Servers page writes in a channel, sends a file there and answers a request", async () => {
     const openChannel = async ({ main }) => {
         await main.invoke("module_install", { id: "community" });

@@ -49,6 +49,26 @@ it("goes on in another window where this one stopped", async () => {
     expect(other.value).toBe("half");
 });
 
+it("is kept as far as it is sealed, however quickly it is typed on", async () => {
+    const field = open();
+    const seals = new Map<string, () => void>();
+    native.answers.e2e_seal_kept = ({ text }: { text: string }) =>
+        new Promise((resolve) => seals.set(text, () => resolve(btoa(text))));
+    field.value = "h"; // before it is known that nothing waits
+    await settle();
+    field.value = "ha";
+    field.value = "hal";
+    for (const [sealed, kept] of [
+        ["h", "h"],
+        ["hal", "hal"],
+        ["ha", "hal"],
+    ] as const) {
+        seals.get(sealed)!();
+        await settle();
+        expect(localStorage.getItem(KEY)).toBe(btoa(kept));
+    }
+});
+
 it.each<[string, (field: Ref<string>) => void]>([
     ["was sent", (field) => (field.value = "")],
     ["belongs to an account that has left", forgetDrafts],

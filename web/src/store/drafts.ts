@@ -11,14 +11,17 @@ export async function keptDraft(name: string): Promise<string> {
     return (sealed && (await invoke("e2e_open_kept", { sealed }).catch(() => null))) || "";
 }
 
-const changes = new Map<string, symbol>();
+let changes = 0;
+let forgotten = 0;
+const settled = new Map<string, number>(); // the latest change that the storage knows of
 
 /** At every change: nobody knows when the window closes. Without the account's keys nothing is kept. */
 export async function keepDraft(name: string, text: string) {
-    const change = Symbol();
-    changes.set(name, change);
+    const change = ++changes;
     const sealed = text && (await invoke("e2e_seal_kept", { text }).catch(() => null));
-    if (changes.get(name) !== change) return; // it was typed on, sent or forgotten meanwhile
+    // Whoever types faster than it is sealed has the most of it kept all the same.
+    if (change <= (settled.get(name) ?? forgotten)) return;
+    settled.set(name, change);
     try {
         if (sealed) localStorage.setItem(PREFIX + name, sealed);
         else localStorage.removeItem(PREFIX + name);
@@ -28,7 +31,8 @@ export async function keepDraft(name: string, text: string) {
 }
 
 export function forgetDrafts() {
-    changes.clear();
+    forgotten = changes;
+    settled.clear();
     for (const key of Object.keys(localStorage)) if (key.startsWith(PREFIX)) localStorage.removeItem(key);
 }
 
@@ -45,21 +49,19 @@ export function useDraft(name: string) {
         const typedMeanwhile = kept === null ? text.value : "";
         kept = found;
         text.value = found + typedMeanwhile;
+        keep();
+    }
+    function keep() {
+        if (kept === null || text.value === kept) return;
+        reads++;
+        kept = text.value;
+        void keepDraft(name, kept);
     }
     function follow({ key }: StorageEvent) {
         if (key === PREFIX + name) void read();
     }
 
-    watch(
-        text,
-        (now) => {
-            if (kept === null || now === kept) return;
-            reads++;
-            kept = now;
-            void keepDraft(name, now);
-        },
-        { flush: "sync" },
-    );
+    watch(text, keep, { flush: "sync" });
     addEventListener("storage", follow);
     onScopeDispose(() => removeEventListener("storage", follow));
     void read();

@@ -36,6 +36,7 @@ export function useConversation(username: string, reader: Reader) {
     let cameDuringLoad: ChatMessage[] = [];
     let round = keepingRound();
     let unread = false;
+    let asking = false;
     let typingTold = -Infinity;
     const timers = { read: 0, typing: 0, keep: 0 };
 
@@ -85,9 +86,11 @@ export function useConversation(username: string, reader: Reader) {
 
     /** Whoever could not be written to may have followed again, or a request was accepted. */
     async function askWhetherOpen() {
-        if (canMessage.value) return;
+        if (canMessage.value || asking || loading.value) return;
+        asking = true;
         const number = loads;
         const answer = await invoke("messages_with", { username }).catch(() => null);
+        asking = false;
         if (number === loads && answer?.canMessage) canMessage.value = true;
     }
 
