@@ -39,6 +39,19 @@ test("whoever asks to write may, once the request is accepted", async () => {
     await main.page.waitForFunction(() => !document.body.innerText.includes("Wants to write to you"));
 });
 
+test("somebody without friends can answer a request too", async () => {
+    const newcomer = await startSignedIn({ service, as: "stranger_42" });
+    try {
+        service.peer.push({ type: "message", from: "kora", to: "stranger_42", text: "Hello, newcomer" });
+        await newcomer.main.click("text=Friends");
+        await newcomer.main.see("Nobody here yet");
+        await newcomer.main.click(named("Accept Kora Lind"));
+        await newcomer.main.page.waitForFunction(() => !document.body.innerText.includes("Wants to write to you"));
+    } finally {
+        await newcomer.pexlo.stop();
+    }
+});
+
 test("whoever is followed back is a friend at once, also by a double click", async () => {
     await main.see("13 friends");
     await main.click(named("Pim van Dorp"));
