@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/random.h"
 #include "calls/requests.h"
 #include "connection/connection.h"
 #include "connection/people.h"
@@ -14,6 +15,20 @@ namespace {
 
 constexpr Seconds ring_time(45), signal_lifetime(120), longest_call(86'400);
 constexpr std::size_t most_queued = 300;
+
+// Goes with an "accept": the caller's offers, which all PCs of this account hear, name the one taken.
+const std::string& this_pc()
+{
+    static const auto name = random_uuid().value_or("");
+    return name;
+}
+
+// Callers with an earlier version name none.
+bool is_for_another_pc(const CallSignal& offer)
+{
+    auto payload = read_json(offer.payload.value_or(""));
+    return payload.is_object() && payload.value("accepted", json(this_pc())) != this_pc();
+}
 
 // An offer means that another PC of this account has answered.
 bool ends_ringing(std::string_view kind)
@@ -64,14 +79,20 @@ Result<> Calls::open(const std::string& username, const std::string& mode)
     return core_.windows->open_call(username, person ? person->displayName : username, mode);
 }
 
-void Calls::take(const CallSignal& signal)
+void Calls::take(const CallSignal& came)
 {
-    if (signal.kind == "invite")
-        return ring(signal);
+    if (came.kind == "invite")
+        return ring(came);
+    auto signal = came;
     state_.with([&](State& state) {
-        for (auto* call : {&state.active, &state.accepted})
-            if (*call && (*call)->id == signal.callId && (*call)->username == signal.from)
-                (*call)->hear(signal.kind);
+        for (auto* slot : {&state.active, &state.accepted})
+            if (auto& call = *slot; call && call->id == signal.callId && call->username == signal.from) {
+                // Another PC was quicker. If this one took part all the same, it would disturb the line.
+                if (signal.kind == "offer" && call->incoming &&
+                    (!call->answered || is_for_another_pc(signal)))
+                    signal.kind = "cancel"; // the payload tells the page why
+                call->hear(signal.kind);
+            }
     });
     pass_on(signal);
     if (ends_ringing(signal.kind))
@@ -177,7 +198,10 @@ Result<> Calls::say(const std::string& to, const std::string& call_id, const std
     }
     auto said = insist(
         *core_.clock,
-        [&] { return send_call_signal(*core_.api, to, call_id, kind, payload, Unauthorized::SignsOut); },
+        [&] {
+            return send_call_signal(*core_.api, to, call_id, kind, kind == "accept" ? this_pc() : payload,
+                                    Unauthorized::SignsOut);
+        },
         [&] { return is_on(*state_.lock()); });
     settled.set_value();
     return said;

@@ -11,10 +11,10 @@ namespace {
 
 class RingingTest : public CallsTest {
 protected:
-    void signal(std::string from, std::string call, std::string kind)
+    void signal(std::string from, std::string call, std::string kind, std::optional<std::string> payload = {})
     {
         core->connection->people->remember({from, "Somebody"});
-        core->connection->call_signal_came.emit({++last_id_, from, call, kind});
+        core->connection->call_signal_came.emit({++last_id_, from, call, kind, std::move(payload)});
     }
     // The note is up once the ringing's time runs.
     void ring(std::string from, std::string call, int earlier_rings = 0)
@@ -117,6 +117,41 @@ TEST_F(RingingTest, AnAnsweredCallReachesItsWindowOnceAndEndsWithIt)
     EXPECT_EQ(drained("toast"), "");
     core.reset();
     EXPECT_THAT(service->take_all(), IsEmpty()); // the record is the caller's
+}
+
+TEST_F(RingingTest, OfTwoPcsThatAnswerTheSlowerOneLeavesTheLineAlone)
+{
+    struct Case {
+        bool answered;
+        std::string accepted, heard, at_the_end;
+    };
+    for (const auto& [answered, accepted, heard, at_the_end] :
+         {Case{true, "this PC", "offer ", "hangup call-one to kora"},
+          Case{true, "", "offer ", "hangup call-one to kora"}, // an earlier version does not say
+          Case{true, "another PC", "cancel ", ""}, Case{false, "", "cancel ", ""}}) {
+        SCOPED_TRACE(accepted);
+        ring("kora", "call-one");
+        ASSERT_TRUE(core->calls->answer("call-one", true));
+        core->calls->set_active("kora", "call-one");
+        json offer = {{"sdp", ""}};
+        if (!accepted.empty())
+            offer["accepted"] = accepted;
+        if (answered) {
+            (void)core->calls->say("kora", "call-one", "accept", std::nullopt);
+            auto payload = service->await("POST /app/calls/signal").body()["payload"];
+            if (accepted == "this PC")
+                offer["accepted"] = payload;
+        }
+        signal("kora", "call-one", "offer", write_json(offer));
+        EXPECT_EQ(drained("kora"), heard);
+        core->calls->set_active("kora", std::nullopt);
+        if (!at_the_end.empty()) {
+            EXPECT_EQ(next_signal(), at_the_end);
+        }
+        core.reset();
+        EXPECT_THAT(service->take_all(), IsEmpty());
+        start();
+    }
 }
 
 TEST_F(RingingTest, DecliningHoldsWhateverTheServiceSays)

@@ -235,6 +235,18 @@ test.each([
     },
 );
 
+test("of several PCs that answer, the caller names the first, and another one says so", async () => {
+    const caller = side();
+    await caller.play("start");
+    for (const pc of ["first", "second"]) await caller.hear("accept", pc);
+    expect(JSON.parse(caller.world.payloads[1]!).accepted).toBe("first");
+
+    const callee = side();
+    await callee.play("invite answer");
+    await callee.hear("cancel", '{"accepted":"first"}');
+    expect(callee.controller.state.note).toBe("Answered on another PC");
+});
+
 test("a microphone that opens after the call has ended is closed again", async () => {
     const { world, adapter, play } = side();
     const open = adapter.microphone;

@@ -50,6 +50,8 @@ interface Call {
     negotiation?: Negotiation;
     remoteLevel?: () => number;
     connectedAt?: number;
+    /** What came with the other side's "accept": their other PCs, which hear our offers too, are to know. */
+    accepted?: string | null;
     /** To begin with, once it is connected. */
     firstShare?: ShareChoice;
     /** The line is down, and its time to come back runs. */
@@ -166,6 +168,7 @@ export class CallController {
 
         const calling = this.state.phase === "calling";
         if (kind === "accept" && calling) {
+            call.accepted = payload;
             this.beginConnecting(call);
             // Not waited for: a hang-up must not queue behind a slow service, and nothing else comes before our offer.
             void this.connect(call);
@@ -174,7 +177,8 @@ export class CallController {
         } else if (kind === "busy" && calling) {
             this.end({ note: "Busy" });
         } else if (kind === "cancel" && this.state.incoming) {
-            this.end({ note: "Missed call", keepTone: true });
+            // With a payload it was the caller's offer to another PC of this account.
+            this.end({ note: payload ? "Answered on another PC" : "Missed call", keepTone: true });
         } else if (kind === "hangup") {
             this.end({ note: "Call ended" });
         } else if (kind === "offer" || kind === "answer") {
@@ -260,7 +264,8 @@ export class CallController {
         const { connection } = call;
         if (!connection || this.call !== call) return false;
         call.negotiation = new Negotiation(connection, !this.state.incoming, {
-            say: (kind, payload) => call.line.say(kind, payload),
+            say: (kind, payload) =>
+                call.line.say(kind, kind === "offer" ? { ...payload, accepted: call.accepted ?? undefined } : payload),
             rewrite: (sdp) => this.share.rewrite(sdp),
             unheard: (kind) => this.call === call && this.goUnheard(kind),
             unanswered: () => this.call === call && this.share.fail(UNREACHABLE),

@@ -4,7 +4,7 @@ type Kind = "offer" | "answer";
 
 interface Surroundings {
     /** False when it could not be said. */
-    say(kind: Kind | "candidate", payload: unknown): Promise<boolean>;
+    say(kind: Kind | "candidate", payload: object): Promise<boolean>;
     /** For every description that the other side sends. */
     rewrite(sdp: string): string;
     /** Our description has not come through. */
@@ -97,7 +97,7 @@ export class Negotiation {
     }
 
     private async sayAnswer() {
-        if (!(await this.outside.say("answer", this.answered))) this.outside.unheard("answer");
+        if (!(await this.outside.say("answer", this.answered!))) this.outside.unheard("answer");
     }
 }
 
