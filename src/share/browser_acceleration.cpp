@@ -26,11 +26,15 @@ Result<json> read_settings(const std::optional<std::string>& text)
     return settings;
 }
 
-Result<> write_acceleration(const Path& file, bool enabled)
+Result<> write_acceleration(const Path& file, bool enabled, bool starts_again = false)
 {
     auto text = read_file(file);
     auto settings = TRY(read_settings(text));
     settings[setting]["enabled"] = enabled;
+    // As the browser notes it for a restart of its own. Else it asks for one of several profiles, and opens
+    // nothing.
+    if (starts_again && settings.value("was", json::object()).is_object())
+        settings["was"]["restarted"] = true;
 
     auto original = file;
     original += ".pexlo-before"; // as it was before the first change ever: never overwritten
@@ -100,7 +104,7 @@ Result<std::optional<PcPath>> close_browser(Core& core, const Browser& browser)
 Result<> change_by_restart(Core& core, const Browser& browser, const Path& file, bool enabled)
 {
     auto program = TRY(close_browser(core, browser));
-    TRY(write_acceleration(file, enabled));
+    TRY(write_acceleration(file, enabled, program.has_value()));
     if (program)
         (void)core.system.processes->start(*program, {"--restore-last-session"});
     return {};

@@ -64,7 +64,8 @@ TEST_F(BrowserAccelerationTest, TheBrowserIsClosedChangedAndOpenedAgain)
     ASSERT_EQ(to_json(marker.get().value()),
               to_json(std::optional(BrowserMarker{"edge", settings.string(), true})));
     EXPECT_EQ(read_file(settings),
-              R"({"a":"é","b":9007199254740993,"hardware_acceleration_mode":{"enabled":false}})");
+              R"({"a":"é","b":9007199254740993,"hardware_acceleration_mode":{"enabled":false},)"
+              R"("was":{"restarted":true}})");
     EXPECT_THAT(pc.processes->started, testing::ElementsAre("Z:\\opt\\edge\\msedge --restore-last-session"));
 
     EXPECT_EQ(turn_off().get().value(), std::nullopt) << "off already: the browser is left alone";
