@@ -16,10 +16,11 @@ namespace {
 constexpr Seconds ring_time(45), signal_lifetime(120), longest_call(86'400);
 constexpr std::size_t most_queued = 300;
 
-// Goes with an "accept": the caller's offers, which all PCs of this account hear, name the one taken.
+// Goes with an "accept", as JSON like any payload: the caller's offers, which all PCs of this account hear,
+// name the one taken.
 const std::string& this_pc()
 {
-    static const auto name = random_uuid().value_or("");
+    static const auto name = to_json(random_uuid().value_or(""));
     return name;
 }
 
