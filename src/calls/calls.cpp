@@ -438,8 +438,12 @@ void make_calls(Core& core)
     core.calls = std::make_shared<Calls>(core);
     core.connection->call_signal_came.listen([&core](const CallSignal& signal) { core.calls->take(signal); });
     core.windows->happened.listen([&core](const WindowEvent& event) {
-        if (event.kind == WindowEvent::Kind::Destroyed && is_call_window(event.label))
+        if (event.kind != WindowEvent::Kind::Destroyed)
+            return;
+        if (is_call_window(event.label))
             core.calls->window_closed(event.label);
+        else if (event.label == "main")
+            core.calls->keys.end_rest();
     });
     core.connection->signing_out.listen([&core] { core.calls->hang_up_before_signing_out(); });
     core.signed_out.listen([&core] { core.calls->forget_account(); });

@@ -376,6 +376,10 @@ TEST_F(CallsTest, AllKeysRestWhileThePersonChoosesOne)
     EXPECT_TRUE(keys->press("F8"));
     EXPECT_TRUE(keys->press("F9"));
     EXPECT_THAT(sent("keybind"), ElementsAre("\"leave\""));
+
+    core->calls->keys.set({{"leave", "F8"}}, true);
+    core->windows->happened.emit({WindowEvent::Kind::Destroyed, "main"});
+    EXPECT_TRUE(keys->press("F8"));
 }
 
 }

@@ -50,6 +50,12 @@ std::vector<BoundKey> VoiceKeys::set(std::vector<KeyBinding> bindings, bool rest
     return rows;
 }
 
+void VoiceKeys::end_rest()
+{
+    std::scoped_lock lock(applying_);
+    rest_.reset();
+}
+
 void VoiceKeys::restore()
 {
     std::scoped_lock lock(applying_);

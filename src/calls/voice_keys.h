@@ -16,6 +16,8 @@ public:
     // One row for each action, with the reason where its key cannot be had. They are kept for the next start.
     // While the page asks the person for a key, all that Pexlo holds rest: the pressed one may be among them.
     std::vector<BoundKey> set(std::vector<KeyBinding> bindings, bool resting = false);
+    // A page that is gone cannot tell that it no longer asks.
+    void end_rest();
     // Started in the background, the program has no page that would send them.
     void restore();
     void let_go(); // for good
