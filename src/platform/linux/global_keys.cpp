@@ -214,10 +214,10 @@ public:
 
     void rest(bool on)
     {
-        resting_ = on;
         for (const auto& taken : taken_)
             on ? ungrab(taken.grab) : void(grab(taken.grab));
         see_what_is_down(); // the key that ended the rest may not have been heard of yet
+        resting_ = on;
         tell_watchers();
     }
 
@@ -233,7 +233,7 @@ public:
         bool is_press = raw.event_type == XCB_INPUT_RAW_KEY_PRESS;
         if (down_[raw.detail] == is_press)
             return; // it repeats
-        down_[raw.detail] = is_press;
+        note(raw.detail, is_press);
         for (const auto& taken : taken_)
             if (is_press && !resting_ && taken.grab.code == raw.detail &&
                 taken.combo.modifiers == layout_.modifiers_among(down_))
@@ -286,7 +286,15 @@ private:
     {
         if (auto now = ask(xcb_query_keymap, xcb_query_keymap_reply))
             for (std::size_t code = 0; code < down_.size(); ++code)
-                down_[code] = now->keys[code / 8] >> (code % 8) & 1;
+                note(code, now->keys[code / 8] >> (code % 8) & 1);
+    }
+
+    void note(std::size_t code, bool is_down)
+    {
+        if (down_[code] == is_down)
+            return;
+        down_[code] = is_down;
+        pressed_in_rest_[code] = is_down && resting_;
     }
 
     void follow_layout()
@@ -307,7 +315,8 @@ private:
     void tell_watchers()
     {
         for (auto& watched : watched_) {
-            bool held = !resting_ && down_[layout_.code_of(watched.combo.key)] &&
+            auto code = layout_.code_of(watched.combo.key);
+            bool held = !resting_ && down_[code] && !pressed_in_rest_[code] &&
                         (watched.combo.modifiers & ~layout_.modifiers_among(down_)) == 0;
             if (std::exchange(watched.held, held) != held)
                 watched.changed(held);
@@ -320,6 +329,7 @@ private:
     std::uint8_t xkb_event_ = 0;
     Layout layout_;
     Keys down_;
+    Keys pressed_in_rest_; // until they are let go: they were meant for somebody else
     std::list<Taken> taken_;
     std::list<Watched> watched_;
 };

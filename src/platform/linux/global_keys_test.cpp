@@ -110,6 +110,12 @@ TEST_F(GlobalKeysTest, WhileTheyRestKeysDoNothingAndReachTheProgramInFront)
     EXPECT_FALSE(is_free());
     EXPECT_EQ(after("keyup m keyup k keyup ctrl keyup v"), "up down up ");
     EXPECT_EQ(after("key ctrl+m ctrl+k"), "Ctrl+M Ctrl+K ");
+
+    rest = keys->rest();
+    EXPECT_EQ(std::system("xdotool keydown v"), 0);
+    talk = watch("V");
+    rest = {};
+    EXPECT_EQ(after("keyup v key v"), "down up ");
 }
 
 TEST_F(GlobalKeysTest, ALetterFollowsTheLayout)
