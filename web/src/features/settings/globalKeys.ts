@@ -1,6 +1,6 @@
 // The keys that work inside a game too: the native side takes them, or says why it cannot.
 
-import { reactive, ref, watch } from "vue";
+import { onScopeDispose, reactive, ref, watch } from "vue";
 import { invoke } from "@/bridge";
 import { GLOBAL_KEYS, keyBindings, type GlobalAction } from "@/prefs/keys";
 import { tellFailure } from "@/store";
@@ -17,6 +17,11 @@ export const keyErrors = reactive<Partial<Record<GlobalAction, string>>>({});
 export function startGlobalKeys() {
     watch(() => [keysRest.value, ...GLOBAL_KEYS.map((action) => keyBindings[action])].join("\n"), registerKeys, {
         immediate: true,
+    });
+    // Whoever is signed out while a field waits leaves no keys at rest.
+    onScopeDispose(() => {
+        keysRest.value = false;
+        void registerKeys();
     });
 }
 
