@@ -35,10 +35,16 @@ export const keys: SettingsSection[] = [
             label,
             control: { kind: "key", inWindow: true },
             value: computed({ get: () => keyBindings.window[id], set: (name) => setShortcut(id, name) }),
-            problem: () =>
-                overlayKey.value && keyBindings.window[id] === overlayKey.value
-                    ? 'That key already does "Open the overlay".'
-                    : null,
+            problem() {
+                const other = doesAnywhere(keyBindings.window[id]);
+                return other ? `That key already does "${other}".` : null;
+            },
         })),
     },
 ];
+
+/** What a key does anywhere; this window never gets it then. */
+function doesAnywhere(key: string) {
+    if (!key) return undefined;
+    return key === overlayKey.value ? "Open the overlay" : GLOBAL_ACTIONS.find(({ id }) => keyBindings[id] === key)?.label;
+}
