@@ -11,6 +11,7 @@
 #include <libsecret/secret.h>
 
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/record.h"
 #include "base/text.h"
@@ -70,19 +71,19 @@ private:
 
 class LinuxSecretStore final : public SecretStore {
 public:
-    explicit LinuxSecretStore(const Path& folder) : keyring_(folder), file_(folder) {}
+    explicit LinuxSecretStore(const Path& folder) : keyring_(folder), file_(SecretFile(folder)) {}
 
     // A secret lies in one of the two places: each write takes it out of the other. Only while the keyring
     // asks for its password it is in the file already.
     Result<std::optional<Secret>> read(std::string_view name) override
     {
-        std::scoped_lock lock(mutex_);
-        if (auto secret = file_.read(std::string(name)))
+        if (auto secret = file_.lock()->read(std::string(name)))
             return secret;
+        std::scoped_lock turn(turn_);
         bool runs = Keyring::runs();
-        if (file_.is_removed(std::string(name))) {
+        if (file_.lock()->is_removed(std::string(name))) {
             if (runs && keyring_.remove(name))
-                TRY(file_.remove(std::string(name)));
+                TRY(file_.lock()->remove(std::string(name)));
             return std::nullopt;
         }
         if (!runs)
@@ -92,46 +93,47 @@ public:
 
     Result<> write(std::string_view name, const Secret& secret) override
     {
-        std::scoped_lock lock(mutex_);
+        auto keep_in_file = [&] { return file_.lock()->write(std::string(name), secret); };
+        // The person may leave its question open until the PC goes off: this one, or that of an earlier call.
+        std::unique_lock turn(turn_, std::try_to_lock);
+        if (!turn) {
+            (void)keep_in_file();
+            turn.lock();
+        }
         bool runs = Keyring::runs();
-        // The person may leave its question open until the PC goes off.
         if (runs && !keyring_.takes_without_asking())
-            (void)file_.write(std::string(name), secret);
+            (void)keep_in_file();
         if (runs && keyring_.write(name, secret))
-            return file_.remove(std::string(name));
+            return file_.lock()->remove(std::string(name));
         log_info("{} is kept in an encrypted file: {}", name,
                  runs ? "the desktop's keyring did not take it" : "no keyring service runs in this session");
-        return file_.write(std::string(name), secret);
+        return keep_in_file();
     }
 
     Result<> remove(std::string_view name) override
     {
-        std::scoped_lock lock(mutex_);
-        auto removed = file_.remove(std::string(name));
+        auto removed = file_.lock()->remove(std::string(name));
+        std::scoped_lock turn(turn_);
         bool runs = Keyring::runs();
         auto from_keyring = runs ? keyring_.remove(name) : Result<>();
         if (!runs || !from_keyring)
-            TRY(file_.note_removed(std::string(name)));
+            TRY(file_.lock()->note_removed(std::string(name)));
         TRY(from_keyring);
         return removed;
     }
 
-    bool makes_do_with_a_file() override
-    {
-        std::scoped_lock lock(mutex_);
-        return file_.holds_any();
-    }
+    bool makes_do_with_a_file() override { return file_.lock()->holds_any(); }
 
     bool stays_locked() override
     {
-        std::scoped_lock lock(mutex_);
+        std::scoped_lock turn(turn_);
         return keyring_.declined();
     }
 
 private:
-    std::mutex mutex_;
+    std::mutex turn_; // with the keyring, which may ask the person meanwhile
     Keyring keyring_;
-    SecretFile file_;
+    Guarded<SecretFile> file_;
 };
 
 // ---------------------------------------------------------------------------------------------------------------
@@ -230,10 +232,14 @@ Result<std::optional<Secret>> Keyring::read(std::string_view name)
 // It asks for its password while it is locked, and for a new one where there is none yet.
 bool Keyring::takes_without_asking()
 {
-    auto* collection = secret_collection_for_alias_sync(nullptr, SECRET_COLLECTION_DEFAULT,
-                                                        SECRET_COLLECTION_NONE, nullptr, nullptr);
+    auto* service = secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, nullptr);
+    // Without the service, which is optional by its documentation, the library finds no collection.
+    auto* collection = service ? secret_collection_for_alias_sync(service, SECRET_COLLECTION_DEFAULT,
+                                                                  SECRET_COLLECTION_NONE, nullptr, nullptr)
+                               : nullptr;
     bool open = collection && !secret_collection_get_locked(collection);
     g_clear_object(&collection);
+    g_clear_object(&service);
     return open;
 }
 

@@ -162,6 +162,7 @@ TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
     auto other = linux_secret_store(folder / "other");
     EXPECT_EQ(read_text(*other, "device-token"), "(none)");
     ASSERT_TRUE(other->write("device-token", Secret("of another data folder")));
+    EXPECT_FALSE(std::filesystem::exists(folder / "other")) << "an open keyring needs no file";
     ASSERT_TRUE(other->remove("device-token"));
     EXPECT_EQ(read_text(*store, "device-token"), "token");
 
