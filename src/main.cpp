@@ -23,6 +23,7 @@
 #include "platform/folders.h"
 #include "platform/installation.h"
 #include "platform/opener.h"
+#include "platform/secret_store.h"
 #include "platform/single_instance.h"
 #include "setup/installer.h"
 #include "setup/setup_run.h"
@@ -236,7 +237,11 @@ void Program::end()
 
 int uninstall_quietly(const Platform& system, const Path& folder)
 {
-    auto removed = run_uninstall(system, folder, History::Wipe, [](const SetupProgress&) {});
+    auto remove = [&] { return run_uninstall(system, folder, History::Wipe, [](const SetupProgress&) {}); };
+    auto removed = remove();
+    // Nobody is told to try again.
+    if (!removed && system.secrets->stays_locked())
+        removed = remove();
     delete_uninstall_copy(system.installation->running_program());
     return exit_code(removed);
 }

@@ -171,13 +171,19 @@ test("it goes also where the keyring's password is forgotten, and where nothing 
     await pexlo.stop();
 
     await desk.lockKeyring();
-    const [, window] = await open(download, "setup", ["--uninstall-run", usual]);
+    const [remover, window] = await open(download, "setup", ["--uninstall-run", usual]);
     await window.click(button("Remove"));
     await desk.answerKeyring();
     await window.see("could not take its sign-in out of the keyring");
     await picture(window, "forgotten");
     await window.click(button("Try again"));
     await window.see("Pexlo was removed");
+
+    await install();
+    const quietly = remover.again("--uninstall-run", usual, "--quiet");
+    await desk.answerKeyring();
+    assert.equal(await quietly, 0);
+    assert.ok(!existsSync(usual));
 
     await desk.endKeyring();
     await desk.openKeyring();
