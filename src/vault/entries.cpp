@@ -65,6 +65,15 @@ Result<VaultEntry*> add_entry(VaultData& content, const std::string& now)
         VaultEntry{.id = std::move(id), .createdAt = now, .passwordChangedAt = now});
 }
 
+bool say_the_same(const VaultEntry& one, const VaultEntry& other)
+{
+    auto facts = [](const VaultEntry& entry) {
+        return std::tie(entry.title, entry.username, entry.password, entry.url, entry.notes, entry.folder,
+                        entry.favorite, entry.totp);
+    };
+    return facts(one) == facts(other);
+}
+
 template <class Entries>
 auto find_entry(Entries& entries, std::string_view id) -> Result<decltype(entries.data())>
 {
@@ -145,6 +154,14 @@ Result<std::string> Vault::save_entry(EntryInput input, std::optional<SentBy> sh
             entry.sharedFrom->at = now;
         }
         id = entry.id;
+        // Whoever was told that a save failed tries it again, and means the same login.
+        if (input.id.empty() && unwritten_) {
+            auto first = std::ranges::find_if(
+                content.entries, [&](const VaultEntry& each) { return say_the_same(each, entry); });
+            id = first->id;
+            if (&*first != &entry)
+                content.entries.pop_back();
+        }
         return Edited::Yes;
     }));
     return id;

@@ -76,6 +76,7 @@ Result<> Vault::unlock(const Secret& password)
     }
     guesses_.set({});
     known_version_ = vault_version(opened.vault->sealed);
+    unwritten_ = false;
     copied_to_phone_ = opened.vault->content.phoneCopy;
     state_.set(std::move(opened.vault));
     note_change();
@@ -143,6 +144,7 @@ Result<> Vault::wipe()
     lock();
     copied_to_phone_ = false;
     note_change();
+    TRY(has_vault_file(file_));
     delete_older_versions(file_);
     std::error_code failed;
     std::filesystem::remove(file_, failed);
@@ -230,6 +232,7 @@ Result<> Vault::change(const Edit& edit)
         vault.sealed = file = *std::move(sealed);
         phone_copy = vault.content.phoneCopy;
     }
+    unwritten_ = true;
     TRY(write(file));
     copied_to_phone_ = phone_copy;
     note_change();
@@ -240,6 +243,7 @@ Result<> Vault::write(const Bytes& file)
 {
     TRY(write_vault_file(file_, file, known_version_));
     known_version_ = vault_version(file);
+    unwritten_ = false;
     return {};
 }
 

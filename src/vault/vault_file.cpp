@@ -61,6 +61,16 @@ std::error_code give_second_name(const Path& file, const Path& name)
     return failed;
 }
 
+// As where a folder on the way is a link to a disk that is away.
+bool leads_nowhere(Path path)
+{
+    std::error_code ignored;
+    for (; path.has_relative_path() && !fs::exists(path, ignored); path = path.parent_path())
+        if (fs::is_symlink(fs::symlink_status(path, ignored)))
+            return true;
+    return false;
+}
+
 Result<> keep_what_is_not(const Bytes& known_version, const Path& path)
 {
     // A vault that vanished has left its older version, which the next write but one would replace.
@@ -140,7 +150,7 @@ Result<bool> has_vault_file(const Path& path)
 {
     std::error_code unknown;
     bool there = fs::exists(path, unknown);
-    if (unknown)
+    if (unknown || (!there && leads_nowhere(path)))
         return said(out_of_reach);
     return there;
 }

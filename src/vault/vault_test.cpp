@@ -127,18 +127,23 @@ TEST_F(VaultTest, OutOfReachItIsNeitherLostNorReplaced)
     constexpr auto sentence =
         "said:Pexlo cannot get at the vault. Check that its folder is there and belongs to you.";
     auto folder = vault->file().parent_path(), away = pc.folders->root / "away";
-    fs::rename(folder, away);
-    fs::create_symlink(folder, folder);
-    EXPECT_EQ(outcome(vault->save_entry({.title = "meanwhile"})), sentence);
-    Vault next_start(vault->file(), clock, cheap_costs);
-    EXPECT_TRUE(next_start.status().exists);
-    EXPECT_EQ(outcome(next_start.create(master_password)), sentence);
-    EXPECT_EQ(outcome(next_start.unlock(master_password)), sentence);
+    for (const auto& led_to : {folder, pc.folders->root / "a disk that is away"}) {
+        fs::rename(folder, away);
+        fs::create_symlink(led_to, folder);
+        EXPECT_EQ(outcome(vault->save_entry({.title = "meanwhile"})), sentence);
+        Vault next_start(vault->file(), clock, cheap_costs);
+        EXPECT_TRUE(next_start.status().exists);
+        EXPECT_EQ(outcome(next_start.create(master_password)), sentence);
+        EXPECT_EQ(outcome(next_start.unlock(master_password)), sentence);
+        EXPECT_EQ(outcome(next_start.wipe()), sentence);
 
-    fs::remove(folder);
-    fs::rename(away, folder);
-    save({{"title", "then"}});
-    EXPECT_THAT(titles_on_disk(), ElementsAre("meanwhile", "then"));
+        fs::remove(folder);
+        fs::rename(away, folder);
+        save({{"title", "then"}});
+        EXPECT_THAT(titles_on_disk(), ElementsAre("meanwhile", "then"));
+        ASSERT_TRUE(vault->delete_entry(vault->list("meanwhile")->front().id));
+        ASSERT_TRUE(vault->delete_entry(vault->list("then")->front().id));
+    }
 }
 
 TEST_F(VaultTest, AFailedWriteKeepsALoginButNeitherANewPasswordNorThePhoneSwitch)
@@ -153,8 +158,9 @@ TEST_F(VaultTest, AFailedWriteKeepsALoginButNeitherANewPasswordNorThePhoneSwitch
     EXPECT_EQ(read_file(beside(".bak")), older);
 
     allow_writes();
-    save({{"title", "then"}});
+    save({{"title", "meanwhile"}}); // tried again, it is no second one
     EXPECT_EQ(read_file(beside(".bak")), file);
+    save({{"title", "then"}});
     EXPECT_THAT(titles_on_disk(), ElementsAre("before", "meanwhile", "then"));
     EXPECT_FALSE(vault->copied_to_phone());
 }
