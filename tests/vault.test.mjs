@@ -41,11 +41,12 @@ const list = (query = "") => main.invoke("vault_list", { query });
 const mode = (path) => statSync(path).mode & 0o777;
 const paste = (selection = "clipboard") => desk.run("xclip", ["-o", "-selection", selection]).catch(() => "");
 
-// In all that a program has written to, piece by piece.
+// In all that a program has written to, piece by piece. It is held still meanwhile: the memory of a thread that ends, say,
+// would be gone before it is read.
 function isInMemory(pid, text) {
     const wanted = ["utf8", "utf16le"].map((as) => Buffer.from(text, as));
-    const memory = openSync(`/proc/${pid}/mem`);
     const piece = Buffer.alloc(1 << 24);
+    const memory = openSync(`/proc/${pid}/mem`);
     const holds = (from, to) => {
         for (let at = from; at < to; at += piece.length - 200) {
             const size = readSync(memory, piece, 0, Math.min(piece.length, to - at), at);
@@ -53,10 +54,23 @@ function isInMemory(pid, text) {
         }
         return false;
     };
-    const areas = readFileSync(`/proc/${pid}/maps`, "utf8").matchAll(/^(\w+)-(\w+) rw/gm);
-    const found = [...areas].some(([, from, to]) => holds(parseInt(from, 16), parseInt(to, 16)));
-    closeSync(memory);
-    return found;
+    const threads = `/proc/${pid}/task`;
+    const stands = (thread) => {
+        try {
+            return /\) T /.test(readFileSync(join(threads, thread, "stat"), "utf8"));
+        } catch {
+            return false; // it has just ended
+        }
+    };
+    process.kill(pid, "SIGSTOP");
+    try {
+        while (!readdirSync(threads).every(stands));
+        const areas = readFileSync(`/proc/${pid}/maps`, "utf8").matchAll(/^(\w+)-(\w+) rw/gm);
+        return [...areas].some(([, from, to]) => holds(parseInt(from, 16), parseInt(to, 16)));
+    } finally {
+        process.kill(pid, "SIGCONT");
+        closeSync(memory);
+    }
 }
 
 async function restart(end) {
