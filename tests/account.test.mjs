@@ -117,13 +117,13 @@ test("a new sign-in lasts though the question of the start stays open", async (t
     const asking = await start({ desk, service, data: join(desk.folder, "mira") });
     t.after(() => asking.kill());
     await desk.keyringAsks();
-    await asking.signIn("mira");
+    await asking.signIn("kora");
     const kept = join(desk.folder, "mira/data/net.pexlo.desktop/secrets.json");
     await until(() => readFileSync(kept, "utf8").includes("device-token"), "the sign-in on the disk");
     await asking.kill();
     await desk.lockKeyring();
     const main = await restart(t, desk);
-    await until(async () => (await main.invoke("app_state")).profile?.username === "mira", "the account");
+    await until(async () => (await main.invoke("app_state")).profile?.username === "kora", "the account");
 });
 
 test("a sign-in lasts though the keyring's question stays open until the PC goes off", async (t) => {

@@ -167,15 +167,19 @@ void Account::forget()
     });
 }
 
+// While the keyring asks for its password the next sign-in does not wait: whoever comes back last sets right
+// what is no longer true.
 void Account::keep_token()
 {
-    std::scoped_lock lock(keeping_);
-    auto token = token_.lock()->copy();
-    if (auto kept = keep_in_keyring(core_, token_name, token); !kept)
-        log_warning("{}: {}",
-                    token.empty() ? "The sign-in stays in the keyring"
-                                  : "This PC's sign-in lasts until Pexlo ends",
-                    kept.error().message());
+    Secret token;
+    do {
+        token = token_.lock()->copy();
+        if (auto kept = keep_in_keyring(core_, token_name, token); !kept)
+            log_warning("{}: {}",
+                        token.empty() ? "The sign-in stays in the keyring"
+                                      : "This PC's sign-in lasts until Pexlo ends",
+                        kept.error().message());
+    } while (token != *token_.lock());
 }
 
 }

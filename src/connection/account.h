@@ -38,7 +38,6 @@ private:
 
     Core& core_;
     Guarded<Secret> token_; // as the system shall keep it; empty: none
-    std::mutex keeping_;    // one after the other, and each reads what is true by then
     std::mutex entering_;   // held while a token becomes the session's
     std::atomic<int> sign_ins_ = 0;
     std::atomic<bool> loading_ = false, awaits_keyring_ = false;
