@@ -110,16 +110,21 @@ test("a keyring that starts after the program is awaited", async (t) => {
     await until(async () => (await main.invoke("app_state")).profile?.username === "mira", "the account");
 });
 
-test("a new sign-in lasts though the question of the start stays open", async (t) => {
+test("the latest sign-in lasts though the keyring's question of the start stays open", async (t) => {
     const { desk, pexlo } = await signInWithKeyring(t, true);
     await pexlo.stop();
     await desk.lockKeyring();
     const asking = await start({ desk, service, data: join(desk.folder, "mira") });
     t.after(() => asking.kill());
     await desk.keyringAsks();
+    const kept = () => readFileSync(join(desk.folder, "mira/data/net.pexlo.desktop/secrets.json"), "utf8");
+    const keptAnew = (earlier) =>
+        until(() => kept().includes("device-token") && kept() !== earlier && kept(), "the sign-in on the disk");
+    await asking.signIn("mira");
+    const earlier = await keptAnew();
+    await (await asking.window("main")).invoke("unpair");
     await asking.signIn("kora");
-    const kept = join(desk.folder, "mira/data/net.pexlo.desktop/secrets.json");
-    await until(() => readFileSync(kept, "utf8").includes("device-token"), "the sign-in on the disk");
+    await keptAnew(earlier);
     await asking.kill();
     await desk.lockKeyring();
     const main = await restart(t, desk);
