@@ -260,8 +260,12 @@ TEST_F(ChannelsTest, WithoutAnAnswerForEveryChannelNoNewKeysAreMade)
 
     service->answer(servers, "", 503);
     EXPECT_EQ(reset(), offline());
+    service->answer(servers, R"([{"channels":)"); // and the connection breaks
+    EXPECT_EQ(reset(), offline());
     service->answer(servers, R"([{"channels":[{"id":")" + busy + R"("}]}])");
     service->answer(busy_keys, "", 429);
+    EXPECT_EQ(reset(), offline());
+    service->answer(busy_keys, R"({"epoch":1,)");
     EXPECT_EQ(reset(), offline());
     auto place = people.add_channel(busy, *kora, *me);
     service->answer(people_keys, "", 503); // So nobody knows whose signature the channel's key bears.
@@ -327,6 +331,22 @@ TEST_F(RenewedFriendTest, OnlyAWordWhoseSignatureCountsProvesTheKey)
     EXPECT_EQ(open(*me, "sam"), "hi");
     EXPECT_EQ(open(mine_before, "sam"), "hi");
     EXPECT_EQ(open(*renewed, "nobody"), "hi?");
+}
+
+TEST_F(RenewedFriendTest, BehindNewKeysOfTheAccountTheKeyIsStillThereAndStillToBeProved)
+{
+    ASSERT_TRUE(sync_channel_keys(*core, channel));
+    posted();
+    ASSERT_TRUE(reset_e2e_keys(*core));
+    ChannelKeysWire state{.epoch = 2};
+    for (int i = 0; i < 2; ++i) {
+        auto body = service->await(post).body();
+        state.mine.push_back({body["epoch"], body["envelopes"][0]["wrapped"], "sam"});
+    }
+    service->answer(get, to_json(state));
+    core->e2e->held.lock()->channels.clear(); // as after a restart
+    EXPECT_EQ(open(*earlier, "kora"), "keys");
+    EXPECT_EQ(open(*renewed, "kora"), "hi");
 }
 
 TEST_F(RenewedFriendTest, WhileNobodysKeysCanBeHadTheChannelOnlyWaits)

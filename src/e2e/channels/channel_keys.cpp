@@ -105,10 +105,12 @@ bool Sync::hand_in_kept_keys()
     ExpectedAuthor itself{own_.user_id, {own_.keys.published.sign}};
     for (auto& kept :
          from_json<std::vector<WrappedKey>>(text.value_or("")).value_or(std::vector<WrappedKey>())) {
-        auto key = open_wrapped_channel_key(own_, itself, channel_, kept);
-        if (!key) // The identity that they are for is not yet the account's, or never became it.
+        if (auto key = open_wrapped_channel_key(own_, itself, channel_, kept))
+            working_.keys.emplace(kept.epoch, std::move(key));
+        else if (auto unproved = open_unproved_channel_key(own_, channel_, kept))
+            working_.unproved.emplace(kept.epoch, std::move(unproved));
+        else // The identity that they are for is not yet the account's, or never became it.
             return true;
-        working_.keys.emplace(kept.epoch, std::move(key));
         auto taken = share(kept.epoch, {{own_.username, std::move(kept.wrapped)}}, Unauthorized::IsRejected);
         if (!taken && taken.error().kind() != Error::Kind::Rejected) // Else the account has it already.
             return false;
@@ -127,7 +129,7 @@ Result<> Sync::fetch_state()
         fetch_readable<ChannelKeysWire>(*core_.api, {.unauthorized = Unauthorized::SignsOut, .path = path_}));
     auto cached = cached_channel_keys(core_, channel_);
     working_.keys.merge(cached.keys);
-    working_.unproved = std::move(cached.unproved);
+    working_.unproved.merge(cached.unproved);
     working_.epoch = state_.epoch;
     working_.rotation_pending = state_.rotate;
     open_own_envelopes();
@@ -270,15 +272,22 @@ Result<GroupSync> Sync::finish()
     return result;
 }
 
+// An answer that breaks off tells as little as none.
+template <class T>
+bool is_answered(const Result<T>& result)
+{
+    return result != offline() && result != rejected(502);
+}
+
 // A service that is busy for a moment must not cost a channel: those without an answer have another turn, for
 // as long as others get theirs.
 Result<> until_answered(Core& core, std::vector<std::string> channels,
-                        const std::function<bool(const std::string& channel)>& is_answered)
+                        const std::function<bool(const std::string& channel)>& ask)
 {
     while (!channels.empty()) {
         Guarded<std::vector<std::string>> left;
         side_by_side(core, channels.size(), [&](std::size_t i) {
-            if (!is_answered(channels[i]))
+            if (!ask(channels[i]))
                 left.lock()->push_back(channels[i]);
         });
         if (left.lock()->size() == channels.size())
@@ -335,7 +344,7 @@ Result<> fetch_all_channel_keys(const Stay& stay, const OwnIdentity& present)
 {
     auto servers = stay.core.api->fetch<std::vector<Server>>(
         {.unauthorized = Unauthorized::IsRejected, .path = "/app/community/servers"});
-    if (servers == offline())
+    if (!is_answered(servers))
         return offline();
     std::vector<std::string> channels;
     for (auto& server : servers.value_or(std::vector<Server>()))
@@ -347,7 +356,7 @@ Result<> fetch_all_channel_keys(const Stay& stay, const OwnIdentity& present)
         auto fetched = sync.fetch_state();
         if (fetched)
             (void)sync.finish();
-        return fetched != offline() && !sync.lacks_signers();
+        return is_answered(fetched) && !sync.lacks_signers();
     });
 }
 
@@ -355,12 +364,17 @@ Result<> keep_channel_keys_for(const Stay& stay, const OwnIdentity& next)
 {
     std::map<std::string, ChannelKeyEntry> channels;
     TRY(stay.keep([&](HeldKeys& held) { channels = held.channels; }));
+    // Its signature counts nowhere: what is unproved stays so behind new keys.
+    OwnIdentity nobody{.keys = TRY(generate_e2e_identity(1)), .user_id = next.user_id};
     for (const auto& [channel, entry] : channels) {
         std::vector<WrappedKey> wrapped;
-        for (const auto& [epoch, key] : entry.keys)
-            wrapped.push_back({.epoch = epoch,
-                               .wrapped = TRY(wrap_channel_key(next, next.user_id, next.keys.published.enc,
-                                                               {channel, epoch, key}))});
+        auto all = entry.keys;
+        all.insert(entry.unproved.begin(), entry.unproved.end());
+        for (const auto& [epoch, key] : all)
+            wrapped.push_back(
+                {.epoch = epoch,
+                 .wrapped = TRY(wrap_channel_key(entry.keys.contains(epoch) ? next : nobody, next.user_id,
+                                                 next.keys.published.enc, {channel, epoch, key}))});
         Result<> written;
         TRY(stay.keep([&](HeldKeys&) {
             if (!wrapped.empty())
