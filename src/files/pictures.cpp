@@ -48,19 +48,20 @@ std::size_t behind_gif_colours(std::size_t at, std::uint32_t flags)
     return at + (flags & 0x80 ? 3uz << ((flags & 7) + 1) : 0);
 }
 
-// Where the next frame is described; remarks may stand before it.
-std::optional<std::size_t> gif_frame(std::string_view bytes, std::size_t at)
+std::size_t behind_gif_remarks(std::string_view bytes, std::size_t at)
 {
     while (number_at(bytes, at, 1, std::endian::little) == '!')
         at = behind_gif_blocks(bytes, at + 2);
-    if (number_at(bytes, at, 1, std::endian::little) != ',')
-        return std::nullopt;
     return at;
 }
 
 std::optional<std::size_t> first_gif_frame(std::string_view bytes)
 {
-    return gif_frame(bytes, behind_gif_colours(13, number_at(bytes, 10, 1, std::endian::little)));
+    auto colours = behind_gif_colours(13, number_at(bytes, 10, 1, std::endian::little));
+    auto at = behind_gif_remarks(bytes, colours);
+    if (number_at(bytes, at, 1, std::endian::little) != ',')
+        return std::nullopt;
+    return at;
 }
 
 // The engine makes room for a first frame that is larger than its screen.
@@ -80,7 +81,9 @@ bool gif_moves(std::string_view bytes)
     if (!first)
         return false;
     auto content = behind_gif_colours(*first + 10, number_at(bytes, *first + 9, 1, std::endian::little));
-    return gif_frame(bytes, behind_gif_blocks(bytes, content + 1)).has_value();
+    auto next = behind_gif_remarks(bytes, behind_gif_blocks(bytes, content + 1));
+    // Of a long file only the beginning is known: where that ends within the first frame, others may follow.
+    return content < bytes.size() && (next >= bytes.size() || bytes[next] == ',');
 }
 
 // It says so before its first content.
