@@ -71,6 +71,16 @@ TEST_F(OwnKeysTest, KeysGiveWayToNewerOnesOnlyAndComeBackByRecoveryKey)
     EXPECT_EQ(set_up(), "ready");
 }
 
+TEST_F(OwnKeysTest, NewKeysThatFollowAtOnceAreNoticedToo)
+{
+    setup_e2e_keys(*core);
+    for (std::uint32_t generation : {2, 3}) {
+        auto other = publish_elsewhere(generation);
+        EXPECT_TRUE(gives_way_to_newer_keys(*core)) << generation;
+        ASSERT_TRUE(restore_e2e_keys(*core, recovery_key_text(other.keys)));
+    }
+}
+
 TEST_F(OwnKeysTest, APublicationWithoutAnAnswerIsSettledByTheNextSetUp)
 {
     for (bool first_keys : {true, false})

@@ -122,6 +122,7 @@ Result<> install_e2e_identity(const Stay& stay, OwnIdentity identity)
         held.status.state = "ready";
         held.status.replaced = false;
         held.confirmed_at = stay.core.clock->uptime();
+        held.looked_for_newer_at.reset();
     }));
     if (replaced)
         stay.core.e2e->keys_replaced.emit();
