@@ -23,6 +23,8 @@ constexpr std::string_view own_pin_row = "e2e.pin.own"; // the public halves of 
 // lie the channels' keys.
 constexpr std::string_view earlier_entry_row = "e2e.earlier";
 constexpr Milliseconds between_looks = Minutes(1);
+// A message that is about to leave waits for the look, also where the network swallows it.
+constexpr Milliseconds longest_look = Seconds(4);
 
 // Rows of the store that count by being there.
 struct Flags {
@@ -74,9 +76,10 @@ Result<> change_status(const Stay& stay, Change change)
 }
 
 // What the service holds of this account's keys.
-Result<E2eMine> fetch_mine(Core& core, Unauthorized unauthorized)
+Result<E2eMine> fetch_mine(Core& core, Unauthorized unauthorized, Milliseconds time_out = Seconds(20))
 {
-    return core.api->fetch<E2eMine>({.unauthorized = unauthorized, .path = "/app/e2e/me"});
+    return core.api->fetch<E2eMine>(
+        {.unauthorized = unauthorized, .path = "/app/e2e/me", .time_out = time_out});
 }
 
 void go_without_keys(const Stay& stay, std::string_view state, bool replaced = false)
@@ -484,14 +487,14 @@ Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity, bool scanned)
     return take_over(stay, std::move(identity), *mine.identity);
 }
 
-Result<> look_for_newer_keys(const Stay& stay)
+Result<> look_for_newer_keys(const Stay& stay, Milliseconds time_out)
 {
     auto& core = stay.core;
     std::scoped_lock lock(core.e2e->setup_lock);
     auto identity = loaded_e2e_identity(core);
     if (!identity)
         return {};
-    auto mine = TRY(fetch_mine(core, Unauthorized::IsRejected));
+    auto mine = TRY(fetch_mine(core, Unauthorized::IsRejected, time_out));
     if (mine.identity && gives_way(*identity, *mine.identity))
         go_without_keys(stay, "restore", replaces_own_keys(*core.store, *mine.identity));
     return {};
@@ -500,7 +503,7 @@ Result<> look_for_newer_keys(const Stay& stay)
 Result<Identity> confirmed_e2e_keys(Core& core)
 {
     if (is_due(core, &HeldKeys::confirmed_at))
-        (void)look_for_newer_keys(Stay(core));
+        (void)look_for_newer_keys(Stay(core), longest_look);
     return ensure_e2e_keys(core);
 }
 

@@ -25,7 +25,7 @@ Result<E2eStatus> restore_e2e_keys(Core& core, const Secret& recovery_text);
 Result<> adopt_handed_keys(const Stay& stay, OwnIdentity identity, bool scanned);
 // Asks the service whether this PC's keys are still the account's. When newer ones are, it goes without keys
 // until it gets those. Fails when there is no answer.
-Result<> look_for_newer_keys(const Stay& stay);
+Result<> look_for_newer_keys(const Stay& stay, Milliseconds time_out = Seconds(20));
 
 void forget_e2e_on_sign_out(Core& core, SignOut who);
 
