@@ -59,6 +59,17 @@ protected:
         return keys;
     }
 
+    // Each with its table.
+    static auto columns(const Path& path)
+    {
+        return Database::open(path)
+            .value()
+            .all("SELECT t.name, c.name || ' ' || c.type FROM sqlite_master t, pragma_table_info(t.name) c "
+                 "WHERE t.type = 'table'",
+                 read_texts)
+            .value();
+    }
+
     TemporaryFolder folder;
     Path path = folder / "new/pexlo.db";
     std::shared_ptr<Store> store = Store::open(path).value();
@@ -87,6 +98,13 @@ TEST_F(StoreTest, ADatabaseOfAnEarlierVersionKeepsItsGames)
             "NULL "
             "DEFAULT 0, last_played_at INTEGER, first_seen_at INTEGER NOT NULL, slug TEXT, card TEXT, "
             "prompt_state TEXT NOT NULL DEFAULT 'none');"
+            "CREATE TABLE sessions (id INTEGER PRIMARY KEY AUTOINCREMENT, client_ref TEXT NOT NULL UNIQUE, "
+            "game_key TEXT NOT NULL REFERENCES games(key) ON DELETE CASCADE, started_at INTEGER NOT NULL, "
+            "ended_at INTEGER NOT NULL, minutes INTEGER NOT NULL, active_minutes INTEGER, "
+            "uploaded INTEGER NOT NULL DEFAULT 0, first_play INTEGER NOT NULL DEFAULT 0);"
+            "CREATE TABLE open_sessions (game_key TEXT PRIMARY KEY, started_at INTEGER NOT NULL, "
+            "last_seen_at INTEGER NOT NULL, active_secs INTEGER NOT NULL);"
+            "CREATE TABLE kv (k TEXT PRIMARY KEY, v TEXT NOT NULL);"
             "INSERT INTO games (key, source, external_id, name, minutes, first_seen_at) "
             "VALUES ('STEAM:480', 'steam', '480', 'Old', 7, 1)"));
     }
@@ -97,6 +115,8 @@ TEST_F(StoreTest, ADatabaseOfAnEarlierVersionKeepsItsGames)
     EXPECT_EQ(game.looked_at, std::nullopt);
     EXPECT_TRUE(store->show_playing("STEAM:480"));
     EXPECT_TRUE(Store::open(old)) << "a second start finds nothing to do";
+    EXPECT_THAT(columns(old), testing::UnorderedElementsAreArray(columns(path)))
+        << "a column that came later belongs into `added_columns`, never into `schema`";
 }
 
 TEST_F(StoreTest, AFileThatIsNoDatabaseIsSaidSo)
