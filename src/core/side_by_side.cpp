@@ -6,9 +6,9 @@
 
 namespace pexlo {
 
-void side_by_side(Core& core, std::size_t count, const std::function<void(std::size_t)>& work)
+void side_by_side(Core& core, std::size_t count, const std::function<void(std::size_t)>& work,
+                  std::size_t most_at_once)
 {
-    constexpr std::size_t most_at_once = 10;
     struct Progress {
         explicit Progress(std::size_t count) : left(static_cast<std::ptrdiff_t>(count)) {}
         std::atomic<std::size_t> next = 0;

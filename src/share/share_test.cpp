@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/no_further_threads.h"
 #include "core/app_state.h"
 #include "platform/fake/fake_platform.h"
 #include "platform/fake/fake_screens.h"
@@ -101,6 +102,15 @@ TEST(SharedSize, KeepsTheShapeWithEvenSidesAndNeverGrows)
     };
     for (auto [source, quality, size] : cases)
         EXPECT_EQ(shared_size(source, options_of_quality(quality)), size) << quality;
+}
+
+TEST_F(ShareTest, WhatCanBeSharedIsListedWithItsPicturesAlsoWithoutFurtherThreads)
+{
+    NoFurtherThreads shortage;
+    auto sources = collect_share_sources(core);
+    ASSERT_FALSE(sources.empty());
+    for (const auto& source : sources)
+        EXPECT_TRUE(source.thumb) << source.id;
 }
 
 TEST_F(ShareTest, OnlyTheNewestPictureWaitsForASlowPageAndItsSlotGoesWithTheShare)

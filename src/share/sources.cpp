@@ -1,11 +1,10 @@
 #include "share/sources.h"
 
 #include <algorithm>
-#include <atomic>
-#include <thread>
 
 #include <fmt/format.h>
 
+#include "core/side_by_side.h"
 #include "share/browser_acceleration.h"
 
 namespace pexlo {
@@ -13,7 +12,6 @@ namespace pexlo {
 namespace {
 
 constexpr std::uint32_t icon_size = 64;
-constexpr std::size_t most_threads = 16; // each has a connection to the desktop, which grants only so many
 
 struct Listed {
     ShareTarget target;
@@ -84,20 +82,12 @@ std::vector<ShareSource> enumerate_share_targets(Core& core)
 std::vector<ShareSource> collect_share_sources(Core& core, ThumbnailOptions options)
 {
     auto all = list_with_programs(core);
-    std::atomic<std::size_t> next = 0;
-    auto add_pictures = [&] {
-        for (std::size_t i; (i = next++) < all.size();) {
-            auto& [target, source] = all[i];
-            source.thumb = share_thumbnail(core, target.source, options);
-            if (options.with_icons)
-                source.icon = icon_of(core, target.source);
-        }
-    };
-    {
-        std::vector<std::jthread> threads;
-        while (threads.size() < std::min(all.size(), most_threads))
-            threads.emplace_back(add_pictures);
-    }
+    side_by_side(core, all.size(), [&](std::size_t i) {
+        auto& [target, source] = all[i];
+        source.thumb = share_thumbnail(core, target.source, options);
+        if (options.with_icons)
+            source.icon = icon_of(core, target.source);
+    });
     return sources_of(std::move(all));
 }
 

@@ -134,9 +134,9 @@ Result<> stage_and_swap(Core& core, ShopLedger& ledger, const BuildManifest& man
     auto before = ledger.manifest(app); // also of a game that was removed, whose changed files stayed
 
     GameFolder folder{note.folder};
-    Staging staging(folder, manifest, TRY(PieceOpener::with(key)), *core.clock, stop);
+    Staging staging(core, folder, manifest, TRY(PieceOpener::with(key)), stop);
     TRY(staging.check(before, progress_of(core, app, "checking", staging.build_size())));
-    TRY(staging.download_missing(*core.api, progress_of(core, app, "downloading", staging.download_size())));
+    TRY(staging.download_missing(progress_of(core, app, "downloading", staging.download_size())));
     TRY(staging.assemble_verified_files(progress_of(core, app, "installing", staging.build_size())));
 
     FormerFiles former;

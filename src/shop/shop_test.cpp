@@ -151,9 +151,9 @@ TEST(Download, WaitsHalfAnHourForTheService)
 
         GameFolder folder{place / "fern"};
         PieceKey key{Secret::copy_of(base64_encode(std::string(32, 'k')))};
-        Staging staging(folder, build, PieceOpener::with(key).value(), *core.clock, {});
+        Staging staging(core, folder, build, PieceOpener::with(key).value(), {});
         ASSERT_TRUE(staging.check(std::nullopt, [](auto) {}));
-        auto downloaded = staging.download_missing(*core.api, [](auto) {});
+        auto downloaded = staging.download_missing([](auto) {});
         if (away < Minutes(30))
             EXPECT_EQ(read_file(folder.pieces() / piece), "sealed");
         else

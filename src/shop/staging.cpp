@@ -1,12 +1,11 @@
 #include "shop/staging.h"
 
 #include <algorithm>
-#include <atomic>
 #include <fstream>
-#include <thread>
 
 #include "api/download.h"
 #include "base/text.h"
+#include "core/side_by_side.h"
 #include "crypto/crypto.h"
 #include "shop/build_file_writer.h"
 #include "shop/requests.h"
@@ -17,7 +16,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t workers = 4, addresses_at_once = 500;
+constexpr std::size_t most_at_once = 4, addresses_at_once = 500;
 constexpr Seconds longest_pause{32}, patience = Minutes(30);
 
 std::unexpected<Error> damaged_piece()
@@ -26,21 +25,18 @@ std::unexpected<Error> damaged_piece()
 }
 
 // No further one is begun after a failure, and the first failure is the result.
-Result<> for_each_in_parallel(std::size_t count, const std::function<Result<>(std::size_t)>& work)
+Result<> for_each_in_parallel(Core& core, std::size_t count, const std::function<Result<>(std::size_t)>& work)
 {
-    std::atomic<std::size_t> next = 0;
     Guarded<Result<>> outcome;
-    auto take_turns = [&] {
-        for (std::size_t index; (index = next++) < count;)
-            if (auto done = work(index); !done) {
-                next = count;
+    side_by_side(
+        core, count,
+        [&](std::size_t index) {
+            if (!outcome.copy())
+                return;
+            if (auto done = work(index); !done)
                 outcome.with([&](Result<>& first) { first = first ? done : first; });
-            }
-    };
-    std::vector<std::jthread> threads;
-    while (threads.size() < std::min(workers, count))
-        threads.emplace_back(take_turns);
-    threads.clear();
+        },
+        most_at_once);
     return outcome.copy();
 }
 
@@ -55,12 +51,12 @@ std::optional<Bytes> read_part(const Path& file, std::uint64_t offset, std::size
 
 }
 
-Staging::Staging(GameFolder folder, const BuildManifest& build, PieceOpener opener, Clock& clock,
+Staging::Staging(Core& core, GameFolder folder, const BuildManifest& build, PieceOpener opener,
                  std::stop_token stop)
-    : folder_(std::move(folder))
+    : core_(core)
+    , folder_(std::move(folder))
     , build_(build)
     , opener_(std::move(opener))
-    , clock_(clock)
     , stop_(std::move(stop))
 {}
 
@@ -106,16 +102,16 @@ template <class Attempt>
 auto Staging::persist(const Attempt& attempt) const -> decltype(attempt())
 {
     Bell stopped;
-    std::stop_callback on_stop(stop_, [&] { clock_.ring(stopped); });
+    std::stop_callback on_stop(stop_, [&] { core_.clock->ring(stopped); });
     for (Seconds pause(1), waited(0);; waited += pause, pause = std::min(pause * 2, longest_pause)) {
         auto outcome = attempt();
         if (outcome || !is_interruption(outcome.error()) || waited >= patience ||
-            clock_.wait(pause, stopped) != Clock::Woke::Time)
+            core_.clock->wait(pause, stopped) != Clock::Woke::Time)
             return outcome;
     }
 }
 
-Result<> Staging::download_missing(ApiClient& api, const Advance& advance)
+Result<> Staging::download_missing(const Advance& advance)
 {
     TRY(check_room());
     for (std::span rest(missing_); !rest.empty();) {
@@ -125,12 +121,12 @@ Result<> Staging::download_missing(ApiClient& api, const Advance& advance)
         for (const auto* chunk : chunks)
             ids.push_back(chunk->id);
         const auto addresses =
-            TRY(persist([&] { return fetch_piece_addresses(api, build_.app, ids, stop_); }));
-        TRY(for_each_in_parallel(chunks.size(), [&](std::size_t index) -> Result<> {
+            TRY(persist([&] { return fetch_piece_addresses(*core_.api, build_.app, ids, stop_); }));
+        TRY(for_each_in_parallel(core_, chunks.size(), [&](std::size_t index) -> Result<> {
             auto address = addresses.find(ids[index]);
             if (address == addresses.end() || !address->second.starts_with("https://"))
                 return said("The service gave no safe address for a piece of the game.");
-            return download_piece(api, *chunks[index], address->second, advance);
+            return download_piece(*chunks[index], address->second, advance);
         }));
     }
     return {};
@@ -139,7 +135,7 @@ Result<> Staging::download_missing(ApiClient& api, const Advance& advance)
 Result<> Staging::assemble_verified_files(const Advance& advance)
 {
     TRY(make_folders(folder_.staged() / build_.launch.workdir));
-    TRY(for_each_in_parallel(build_.files.size(),
+    TRY(for_each_in_parallel(core_, build_.files.size(),
                              [&](std::size_t index) { return assemble(build_.files[index], advance); }));
     return go_on();
 }
@@ -214,7 +210,7 @@ Result<> Staging::check_room() const
     return {};
 }
 
-Result<> Staging::download_piece(ApiClient& api, const BuildChunk& chunk, const std::string& address,
+Result<> Staging::download_piece(const BuildChunk& chunk, const std::string& address,
                                  const Advance& advance) const
 {
     TRY(go_on());
@@ -224,7 +220,7 @@ Result<> Staging::download_piece(ApiClient& api, const BuildChunk& chunk, const 
             advance(received - std::exchange(counted, received));
     };
     auto piece = persist([&] {
-        return download(api,
+        return download(*core_.api,
                         {.from = address, .most_bytes = chunk.stored, .on_progress = count, .stop = stop_});
     });
     if (!piece && piece.error() == rejected(413).error())

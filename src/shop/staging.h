@@ -4,7 +4,7 @@
 
 #include <stop_token>
 
-#include "api/client.h"
+#include "core/core.h"
 #include "shop/game_folder.h"
 #include "shop/pieces.h"
 
@@ -15,12 +15,12 @@ public:
     // From any thread: that many more bytes are done.
     using Advance = std::function<void(std::uint64_t bytes)>;
 
-    Staging(GameFolder folder, const BuildManifest& build, PieceOpener opener, Clock& clock,
+    Staging(Core& core, GameFolder folder, const BuildManifest& build, PieceOpener opener,
             std::stop_token stop);
 
     // Looks for what need not be fetched, in the installed files and the pieces of an earlier try.
     Result<> check(const std::optional<BuildManifest>& installed, const Advance& advance);
-    Result<> download_missing(ApiClient& api, const Advance& advance);
+    Result<> download_missing(const Advance& advance);
     Result<> assemble_verified_files(const Advance& advance);
 
     std::uint64_t build_size() const;
@@ -41,15 +41,15 @@ private:
     bool is_on_this_pc(const BuildChunk& chunk, const Places& places);
     std::optional<Bytes> open_kept(const BuildChunk& chunk) const;
     Result<> check_room() const;
-    Result<> download_piece(ApiClient& api, const BuildChunk& chunk, const std::string& address,
+    Result<> download_piece(const BuildChunk& chunk, const std::string& address,
                             const Advance& advance) const;
     Result<> assemble(const BuildFile& file, const Advance& advance) const;
     void allow_to_run(const BuildFile& file) const;
 
+    Core& core_;
     const GameFolder folder_;
     const BuildManifest& build_;
     const PieceOpener opener_;
-    Clock& clock_;
     const std::stop_token stop_;
 
     std::set<std::string> unchanged_;
