@@ -135,7 +135,7 @@ Result<> link_install_encoder(Core& core)
 void add_link_commands(Commands& commands)
 {
     commands.add("link_status", [](Core& core) { return core.link->status(); });
-    commands.add("link_devices", [](Core& core) { return core.link->read_devices(); });
+    commands.add("link_devices", [](Core& core) { return core.link->registration.read_devices(); });
     commands.add("link_sources", [](Core& core) { return collect_share_sources(core); });
     commands.add("link_disconnect", [](Core& core) { core.link->disconnect(); });
     commands.add("link_set_enabled", link_set_enabled);

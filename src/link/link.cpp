@@ -27,7 +27,8 @@ std::string listening_address()
 }
 
 LinkHost::LinkHost(Core& core, const Path& folder)
-    : core_(core)
+    : registration(core)
+    , core_(core)
     , prefs_file_(folder / "link.json")
     , prefs_(load_record<LinkPrefs>(prefs_file_))
     , state_({.enabled = prefs().enabled})
@@ -52,7 +53,7 @@ LinkHostStatus LinkHost::status() const
         .controllerSupport = core_.system.gamepads->allowed(),
         .running = state.listener != nullptr,
         .port = state.listener ? state.listener->port() : usual_port,
-        .addresses = addresses_of(state.listener.get()),
+        .addresses = addresses_of(core_, state.listener.get()),
         .encoderInstalled = installed,
         .installing = encoder.is_installing(),
         .encoder = installed && !usable.empty() ? std::optional(encoder.label(usable.front())) : std::nullopt,
@@ -101,8 +102,7 @@ Result<> LinkHost::make_reachable()
     if (!core_.api->has_token())
         return unpaired();
     set_enabled(true);
-    TRY(await_port());
-    return register_host();
+    return registration.tell_service(TRY(await_port()));
 }
 
 void LinkHost::disconnect()
@@ -116,8 +116,8 @@ void LinkHost::forget_account()
     state_.with([enabled = prefs().enabled](State& state) {
         ++state.sign_outs;
         state.enabled = enabled; // not as that account's phone or TV left it
-        state.known_devices.reset();
     });
+    registration.forget_account();
     disconnect();
     core_.clock->ring(switched_);
     emit_state();
@@ -175,6 +175,16 @@ void LinkHost::keep_listening()
     close_port();
 }
 
+void LinkHost::keep_registered()
+{
+    name_thread("pexlo-linkhost");
+    while (core_.clock->wait(Minutes(1), opened_) != Clock::Woke::Stopping)
+        if (auto listener = state_.copy().listener) {
+            (void)registration.tell_service(listener);
+            (void)registration.read_devices();
+        }
+}
+
 void LinkHost::open_port()
 {
     auto opened = open_listener(listening_address(),
@@ -199,7 +209,6 @@ void LinkHost::open_port()
     auto error = opened ? std::nullopt : std::optional(opened.error().message());
     bool same_error = state_.with([&](State& state) {
         state.listener = opened.value_or(nullptr);
-        state.registered = nullptr;
         return std::exchange(state.error, error) == error;
     });
     if (opened || !same_error)
@@ -226,12 +235,15 @@ void LinkHost::close_port()
         emit_state();
 }
 
-Result<> LinkHost::await_port()
+Result<std::shared_ptr<Listener>> LinkHost::await_port()
 {
-    for (int looks = 0; !state_.copy().listener; ++looks)
+    for (int looks = 0;; ++looks) {
+        auto state = state_.copy();
+        if (state.listener)
+            return state.listener;
         if (looks == 30 || !core_.clock->wait(Milliseconds(200)))
-            return said(state_.copy().error.value_or(port_is_closed));
-    return {};
+            return said(state.error.value_or("Pexlo Link could not be switched on."));
+    }
 }
 
 void LinkHost::check_ticket(CallerId caller, std::string_view text)

@@ -2,11 +2,10 @@
 // docs/link.md says what the two speak.
 #pragma once
 
-#include <set>
-
 #include "clips/encoder/encoder.h"
 #include "core/commands.h"
 #include "link/listener.h"
+#include "link/registration.h"
 #include "records/link.h"
 #include "share/sources.h"
 
@@ -50,34 +49,24 @@ public:
     void keep_listening();
     void keep_registered();
 
-    // Reads the linked TVs, and shows a note for one that is new (registration.cpp).
-    Result<std::vector<json>> read_devices();
+    Registration registration;
 
 private:
-    static constexpr auto port_is_closed = "Pexlo Link could not be switched on.";
-
     struct State {
         bool enabled = false;
         std::shared_ptr<Listener> listener;
         std::optional<std::string> error;
         std::shared_ptr<SessionLine> line;
         LinkSessionState session;
-        json registered; // what the service was told of this listener
         std::uint64_t sign_outs = 0;
-        std::optional<std::set<std::string>> known_devices;
     };
 
     void open_port();
     void close_port();
-    Result<> await_port();
+    Result<std::shared_ptr<Listener>> await_port();
     void check_ticket(CallerId caller, std::string_view message);
     void serve(const std::shared_ptr<SessionLine>& line, const LinkAsking& viewer);
     std::shared_ptr<SessionLine> line_of(CallerId caller);
-
-    // ---- registration.cpp ----
-
-    Result<> register_host();
-    std::vector<std::string> addresses_of(const Listener* listener) const;
 
     Core& core_;
     const Path prefs_file_;
@@ -85,7 +74,7 @@ private:
     Guarded<State> state_;
     std::atomic<std::uint64_t> source_choices_ = 0;
     std::atomic<int> tickets_in_check_ = 0;
-    std::mutex saving_, serving_, registering_; // each is done by one at a time
+    std::mutex saving_, serving_; // each is done by one at a time
     Bell switched_, opened_;
 };
 
