@@ -1,11 +1,10 @@
 #include "autofill/forms.h"
 
-#include <algorithm>
-
 #include "autofill/sites.h"
 #include "base/text.h"
 #include "platform/accessibility.h"
 #include "platform/desktop.h"
+#include "platform/program_name.h"
 #include "platform/registry.h"
 #include "platform/screens.h"
 
@@ -20,12 +19,7 @@ bool runs_one_of(const Platform& system, std::optional<ProcessId> process,
                  std::span<const std::string_view> programs)
 {
     auto path = process ? system.processes->image_path(*process) : std::nullopt;
-    if (!path)
-        return false;
-    auto name = ascii_lower(file_name(*path));
-    if (name.ends_with(".exe"))
-        name.resize(name.size() - 4);
-    return std::ranges::find(programs, name) != programs.end();
+    return path && is_one_of(ascii_lower(file_name(*path)), programs);
 }
 
 bool nobody_is_signed_in_to_steam(const Platform& system)

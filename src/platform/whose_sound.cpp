@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "platform/program_name.h"
 
 namespace pexlo {
 
@@ -42,13 +43,6 @@ constexpr std::string_view shell_names[] = {
     "wmiprvse", "cmd",       "powershell",  "pwsh",          "windowsterminal",
     "wt",       "conhost",   "openconsole", "init",          "systemd",
     "sh",       "dash",      "bash",        "zsh",           "fish"};
-
-bool is_one_of(std::string_view name, std::span<const std::string_view> names)
-{
-    if (name.ends_with(".exe"))
-        name.remove_suffix(4);
-    return std::ranges::find(names, name) != names.end();
-}
 
 }
 

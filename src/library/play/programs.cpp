@@ -7,6 +7,7 @@
 #include "platform/pc_files.h"
 #include "platform/pc_path.h"
 #include "platform/processes.h"
+#include "platform/program_name.h"
 
 namespace pexlo {
 
@@ -149,17 +150,10 @@ constexpr std::string_view other_places[] = {
 constexpr std::string_view other_programs[] = {"svchost", "conhost", "explorer",   "dllhost",  "msedge",
                                                "chrome",  "firefox", "searchhost", "taskhostw"};
 
-bool is_one_of(const auto& programs, std::string_view name)
-{
-    if (name.ends_with(".exe"))
-        name.remove_suffix(4);
-    return std::ranges::find(programs, name) != std::end(programs);
-}
-
 bool could_be_game(std::string_view lower_path)
 {
     auto is_in = [&](std::string_view place) { return lower_path.contains(place); };
-    return std::ranges::none_of(other_places, is_in) && !is_one_of(other_programs, file_name(lower_path));
+    return std::ranges::none_of(other_places, is_in) && !is_one_of(file_name(lower_path), other_programs);
 }
 
 // A letter is upper-case when it has a lower-case form of its own, and the other way round.
@@ -176,14 +170,14 @@ bool is_lower_letter(std::string_view character)
 
 bool is_helper(std::string_view name)
 {
-    return is_one_of(helpers, name) ||
+    return is_one_of(name, helpers) ||
            std::ranges::any_of(helper_words, [&](auto word) { return name.find(word) != name.npos; });
 }
 
 bool is_never_game(std::string_view name)
 {
     auto program = name.substr(0, name.find_last_not_of("0123456789.-") + 1);
-    return is_one_of(never_games, name) ||
+    return is_one_of(name, never_games) ||
            std::ranges::find(document_programs, program) != std::end(document_programs);
 }
 

@@ -7,21 +7,11 @@
 
 #include "base/thread_name.h"
 #include "platform/linux/services.h"
-#include "platform/linux/x_server.h"
+#include "platform/linux/x_capture.h"
 
 namespace pexlo {
 
 namespace {
-
-std::optional<FrontWindow::Area> area_of(const XServer& server, xcb_window_t window)
-{
-    auto size = server.ask(xcb_get_geometry, xcb_get_geometry_reply, window);
-    auto corner = server.ask(xcb_translate_coordinates, xcb_translate_coordinates_reply, window,
-                             server.screen().root, std::int16_t{0}, std::int16_t{0});
-    if (!size || !corner)
-        return std::nullopt;
-    return FrontWindow::Area{corner->dst_x, corner->dst_y, size->width, size->height};
-}
 
 bool activate(const XServer& server, xcb_window_t window)
 {
@@ -60,7 +50,10 @@ public:
             auto area = window ? area_of(server, *window) : std::nullopt;
             if (!area)
                 return std::nullopt;
-            return FrontWindow{*window, server.process_of(*window), *area};
+            auto [x, y, size] = *area;
+            return FrontWindow{*window,
+                               server.process_of(*window),
+                               {x, y, static_cast<int>(size.width), static_cast<int>(size.height)}};
         });
     }
 
