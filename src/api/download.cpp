@@ -10,9 +10,11 @@ namespace {
 
 using Keep = std::function<Result<>(std::string_view piece)>;
 
+// With the status by which others know that another try may do better.
 std::unexpected<Error> broken_off()
 {
-    return said("The download broke off. Check the connection and try again.");
+    return std::unexpected(
+        Error(Error::Kind::Said, 502, "The download broke off. Check the connection and try again."));
 }
 
 Request request_for(const Download& what)
@@ -85,11 +87,6 @@ Result<> download_to(ApiClient& api, const Download& what, const Path& file)
     FileReplacement replacement(file);
     TRY(receive(api, what, [&](std::string_view piece) { return replacement.append(piece); }));
     return replacement.finish();
-}
-
-bool is_interruption(const Error& failure)
-{
-    return failure == offline().error() || failure == broken_off().error();
 }
 
 }

@@ -36,7 +36,4 @@ Result<Bytes> download(ApiClient& api, const Download& what);
 // behind, and what was there before stands.
 Result<> download_to(ApiClient& api, const Download& what, const Path& file);
 
-// No answer, or one that broke off: another try may do better.
-bool is_interruption(const Error& failure);
-
 }

@@ -1,6 +1,7 @@
 #include "connection/pairing.h"
 
 #include "api/client.h"
+#include "api/interruption.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -113,8 +114,7 @@ void Pairing::await_approval(Offer& offer)
             cancel(); // No other code may bring another account.
             return sign_in(*std::move(collected->token), offer);
         }
-        if (!collected && collected.error().kind() != Error::Kind::Offline &&
-            collected.error().status() != 502) { // The service no longer knows this offer.
+        if (!collected && !is_interruption(collected.error())) { // The service no longer knows this offer.
             if (offer_.copy().get() == &offer)
                 core_.emit(events::pairing_expired, std::nullopt);
             return;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "api/interruption.h"
 #include "api/requests.h"
 #include "base/text.h"
 #include "core/side_by_side.h"
@@ -114,7 +115,7 @@ Result<Bytes> open_chat_file(Core& core, std::string_view id, std::size_t limit)
                                  .time_out = Seconds(300),
                                  .most_bytes = sealed ? sealed_file_size(limit) : limit});
     if (!answer)
-        return answer.error().status() == 502 ? offline() : std::unexpected(answer.error()); // It broke off.
+        return is_interruption(answer.error()) ? offline() : std::unexpected(answer.error());
     return open_downloaded_file(core, id, std::move(answer->body));
 }
 

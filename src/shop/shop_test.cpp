@@ -141,8 +141,11 @@ TEST(Download, WaitsHalfAnHourForTheService)
         auto http = make_fake_api(core);
         auto build = build_of({{"run", "12345"}});
         const auto& piece = build.files[0].chunks[0].id;
-        http->answer("POST /store/apps/fern/pieces",
-                     to_json(std::map<std::string, std::string>{{piece, "https://service.test/piece"}}));
+        auto addresses = to_json(std::map<std::string, std::string>{{piece, "https://service.test/piece"}});
+        int asked = 0;
+        http->answer("POST /store/apps/fern/pieces", [&](const HttpRequest&) {
+            return HttpAnswer{.status = 200, .body = ++asked > 1 ? addresses : addresses.substr(0, 9)};
+        });
         http->answer("GET /piece", [&](const HttpRequest&) -> std::optional<HttpAnswer> {
             if (core.clock->uptime() < away)
                 return std::nullopt;

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "api/download.h"
+#include "api/interruption.h"
 #include "base/text.h"
 #include "core/side_by_side.h"
 #include "crypto/crypto.h"

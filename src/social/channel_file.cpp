@@ -1,5 +1,6 @@
 #include "social/channel_file.h"
 
+#include "api/interruption.h"
 #include "base/text.h"
 
 namespace pexlo {
@@ -16,8 +17,8 @@ Result<ChannelFile> fetch_channel_file(ApiClient& api, std::string_view id, std:
     if (range)
         request.headers.emplace_back("Range", *std::move(range));
     auto answer = api.ask(std::move(request));
-    if (!answer) // One that broke off is worth another try.
-        return answer.error() == rejected(502).error() ? offline() : std::unexpected(answer.error());
+    if (!answer)
+        return is_interruption(answer.error()) ? offline() : std::unexpected(answer.error());
     return ChannelFile{.status = answer->status,
                        .content_type = answer->header("Content-Type").value_or(""),
                        .content_range = answer->header("Content-Range"),

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "api/client.h"
+#include "api/interruption.h"
 #include "base/json_members.h"
 #include "modules/modules.h"
 #include "social/commands.h"
@@ -46,9 +47,7 @@ Result<StaffReply> send(ApiClient& api, StaffRequest asked)
     if (!answer) {
         if (asked.needs_role && answer.error() == rejected(403).error())
             return said("Your role does not reach this.");
-        if (answer.error() == rejected(502).error()) // The answer broke off.
-            return offline();
-        return std::unexpected(answer.error());
+        return is_interruption(answer.error()) ? offline() : std::unexpected(answer.error());
     }
     StaffReply reply;
     if (auto token = answer->header(staff_header))

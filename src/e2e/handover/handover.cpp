@@ -1,6 +1,7 @@
 #include "e2e/handover/handover.h"
 
 #include "api/client.h"
+#include "api/interruption.h"
 #include "base/argument.h"
 #include "base/log.h"
 #include "base/time.h"
@@ -113,7 +114,7 @@ Result<> Handover::read_until(Link& link, Hear hear)
         if (left <= Seconds(0))
             return rejected(410);
         auto read = read_link(*core_.api, link.at_service, std::min(left, longest_poll), seen);
-        if (!read && read.error().kind() != Error::Kind::Offline && read.error().status() != 502)
+        if (!read && !is_interruption(read.error()))
             return std::unexpected(read.error());
         if (read && read->state == "EXPIRED")
             return rejected(410);

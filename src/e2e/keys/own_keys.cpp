@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "api/client.h"
+#include "api/interruption.h"
 #include "base/argument.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -165,7 +166,7 @@ Result<> publish_e2e_identity(const Stay& stay, OwnIdentity& identity)
 // Without an answer, or with one that does not read, the service may have taken the keys all the same.
 bool leaves_outcome_open(const Error& error)
 {
-    return error.kind() == Error::Kind::Offline || error.status() == 502;
+    return is_interruption(error);
 }
 
 // Whether the keys on this PC give way to the published ones: to later ones, and to those of a device that
