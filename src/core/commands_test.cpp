@@ -21,7 +21,7 @@ Result<ActivityPage> feed(Core&, const WindowPtr& window, std::string scope, std
     return ActivityPage{.page = page, .more = window->label() == "main"};
 }
 
-std::vector<BoundKey> bind(std::vector<KeyBinding> keys)
+std::vector<BoundKey> bind(std::vector<KeyBinding> keys, std::optional<bool>)
 {
     return {{.action = keys[0].action, .key = keys[0].key}};
 }
