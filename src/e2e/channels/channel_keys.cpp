@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "api/interruption.h"
 #include "api/lists.h"
 #include "base/argument.h"
 #include "base/text.h"
@@ -272,11 +273,10 @@ Result<GroupSync> Sync::finish()
     return result;
 }
 
-// An answer that breaks off tells as little as none.
 template <class T>
 bool is_answered(const Result<T>& result)
 {
-    return result != offline() && result != rejected(502);
+    return result || !is_interruption(result.error());
 }
 
 // A service that is busy for a moment must not cost a channel: those without an answer have another turn, for
