@@ -187,9 +187,13 @@ TEST_F(RecorderTest, AClipOutlivesItsRecording)
     children->before_ffmpeg("case \"$*\" in *x11grab*) exec cat;; *concat:*) touch " +
                             (gate / "joining").string() + "; until [ -e " + (gate / "open").string() +
                             " ]; do sleep 0.01; done;; esac");
+    settings.popup = true;
     apply();
     film(Seconds(14));
+    pass(Seconds(5));
     auto clip = std::async(std::launch::async, [&] { return clips().saver.save_clip(); });
+    clock->await_sleepers(2); // it waits for the key's picture, which does not come
+    clock->advance(Seconds(4));
     while (!entry_at(gate / "joining"))
         std::this_thread::sleep_for(Milliseconds(5));
     settings.fps = 30;
@@ -198,6 +202,7 @@ TEST_F(RecorderTest, AClipOutlivesItsRecording)
     auto saved = clip.get();
     ASSERT_TRUE(saved) << sentence(saved);
     EXPECT_EQ(saved->seconds, 10);
+    EXPECT_EQ(clips().saver.toast.copy()->detail, "The PC was too busy to record the last 5 s.");
     EXPECT_EQ(folder_entries(films).size(), 1) << "the old film is gone";
 }
 

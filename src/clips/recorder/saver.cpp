@@ -192,10 +192,8 @@ Result<Saver::Saved> Saver::join_clip(const WantedScene& wanted, std::int64_t fr
     if (auto probe = encoder_.probe(file.path()))
         length = std::min(length, Milliseconds(std::llround(probe->duration * 1000)));
     auto path = TRY(file.keep());
-    Saved saved{record_of(path, game, "video", std::chrono::duration<double>(length).count()), path, from};
-    if (!film.has_ended())
-        saved.missing = Milliseconds(wanted.until - from) - length;
-    return saved;
+    return Saved{record_of(path, game, "video", std::chrono::duration<double>(length).count()), path, from,
+                 Milliseconds(wanted.until - from) - length};
 }
 
 // On a busy PC, what was on the screen is written a good while later.
