@@ -46,7 +46,7 @@ if (origin) {
                 `The ${second} one is Kora's: type its code at ${service.link}?as=kora and call yourself.`,
         );
     } else {
-        console.log(`Type the code that the window shows at ${service.link} and you are Mira.`);
+        console.log(`If the window shows a code, type it at ${service.link} and you are Mira.`);
     }
     console.log(
         "Your browser does not know this service's certificate and asks whether you trust it.\n" +

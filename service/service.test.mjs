@@ -249,13 +249,17 @@ test("where people go about their day, a friend whose call is answered hangs up"
     const own = await startService({ lively: true });
     try {
         const mira = client(own.peer.signIn({ as: "mira" }).token, own);
-        const { cursor, signalCursor } = await mira.get("A/app/messages/inbox");
-        await mira.post("A/app/calls/signal", { callId: "call-0001", kind: "accept", payload: null, to: "kora" });
-        const { signals } = await mira.get(`A/app/messages/poll?after=${cursor}&sig=${signalCursor}&wait=15`);
-        assert.deepEqual(
-            signals.map(({ from, callId, kind }) => [from, callId, kind]),
-            [["kora", "call-0001", "hangup"]],
-        );
+        const answering = async (callId) => {
+            const { cursor, signalCursor } = await mira.get("A/app/messages/inbox");
+            await mira.post("A/app/calls/signal", { callId, kind: "accept", payload: null, to: "kora" });
+            const { signals } = await mira.get(`A/app/messages/poll?after=${cursor}&sig=${signalCursor}&wait=15`);
+            return signals.map(({ from, callId, kind }) => [from, callId, kind]);
+        };
+        assert.deepEqual(await answering("call-0001"), [["kora", "call-0001", "hangup"]]);
+
+        own.peer.signIn({ as: "kora" });
+        own.peer.push({ type: "signal", from: "kora", to: "mira", callId: "call-0002", kind: "invite" });
+        assert.deepEqual(await answering("call-0002"), [["kora", "call-0002", "hangup"]], "also where she has a PC of her own");
     } finally {
         await own.stop();
     }

@@ -131,6 +131,7 @@ const nothingYet = () => ({
     pairings: new Map(),
     links: new Map(),
     signals: [],
+    staged: new Set(), // the calls that began here, and not at a PC
     typing: [],
     tickets: new Map(),
     passes: new Map(),

@@ -23,7 +23,8 @@ export function liven(world) {
     };
     world.onSignal = ({ from, to, callId, kind }) => {
         const [wait, answer] = { invite: [9000, "decline"], accept: [1500, "hangup"] }[kind] ?? [];
-        if (answer && isPlayed(world, to))
+        // A PC that its owner signed in as this friend knows nothing of a call that began here.
+        if (answer && (isPlayed(world, to) || world.passing.staged.has(callId)))
             after(wait, () => sendSignal(world, from, { from: to, callId, kind: answer, payload: null }));
     };
     wake(world);

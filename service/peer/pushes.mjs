@@ -43,6 +43,7 @@ export const pushes = {
 
     /** A call's signal: "invite" rings. Offers and answers are signed. */
     signal(world, { from, to, callId = randomUUID(), kind, payload = null }) {
+        if (kind === "invite") world.passing.staged.add(callId);
         return sendSignal(world, to, { from, callId, kind, payload: signalPayload(world, { from, to, callId, kind, payload }) });
     },
 
