@@ -40,6 +40,8 @@ export interface Setting {
     value?: Ref<any>;
     /** In place of a control, the page puts one of its own into the slot of this name. */
     slot?: string;
+    /** What a reset gives back to the program, if that keeps it. */
+    atFirst?: Partial<Settings>;
     /** It is not there just now. */
     hidden?: () => boolean;
     /** It has no effect just now. */
@@ -127,11 +129,11 @@ export function settingsOf<V extends object>(
     };
 }
 
-/** A setting that the program itself keeps. */
-export function programToggle(key: keyof Settings, label: string, more: More = {}): KeptSetting {
+/** A setting that the program itself keeps, with the default that it has there. */
+export function programToggle(key: keyof Settings, atFirst: boolean, label: string, more: More = {}): KeptSetting {
     const value = computed({
         get: () => settings.value?.[key] ?? false,
         set: (on) => void changeSettings({ [key]: on }),
     });
-    return { label, ...more, control: { kind: "switch" }, value };
+    return { label, ...more, control: { kind: "switch" }, value, atFirst: { [key]: atFirst } };
 }

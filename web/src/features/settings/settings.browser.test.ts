@@ -63,6 +63,19 @@ it("resets the rows that the program keeps, too", async () => {
     await phone.setChecked(true);
     await page.getByRole("button", { name: "Back to the defaults" }).click();
     expect(await phone.isChecked()).toBe(false);
+
+    // A row that the reset forgets would stay on the first time and off the second.
+    for (const name of ["Privacy", "Notifications"]) {
+        await openPage(page, name);
+        await page.waitForFunction(() => document.querySelector(".settings [role=switch]"));
+        const switches = await page.getByRole("switch").all();
+        const after = async (on: boolean) => {
+            for (const one of switches) await one.setChecked(on);
+            await page.getByRole("button", { name: "Back to the defaults" }).click();
+            return Promise.all(switches.map((one) => one.isChecked()));
+        };
+        expect([name, await after(true)]).toEqual([name, await after(false)]);
+    }
 });
 
 it("leads from every label to its page", async () => {

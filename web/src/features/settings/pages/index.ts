@@ -23,7 +23,6 @@ import {
     UserRound,
 } from "lucide-vue-next";
 import { computed, type Component } from "vue";
-import type { Settings } from "@/bridge";
 import type { PrefGroup } from "@/prefs";
 import { loadedModules, modules } from "@/store";
 import { moduleIcon } from "../../modules/about";
@@ -51,8 +50,6 @@ export interface SettingsPage {
     component?: Component;
     /** The stored group that goes back to its defaults from here. */
     group?: PrefGroup;
-    /** Those of its rows that the program itself keeps, as they are at first. */
-    defaults?: Partial<Settings>;
 }
 
 export const PAGES: { title: string; pages: SettingsPage[] }[] = [
@@ -89,7 +86,6 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 icon: Shield,
                 sections: privacy,
                 group: "privacy",
-                defaults: { sharePresence: true, discordPresence: false, phoneRemote: false, vaultFill: true },
             },
             {
                 id: "encryption",
@@ -139,7 +135,6 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 sections: [notesWhen, noteLooks],
                 load: () => import("./NotificationsPage.vue"),
                 group: "notifications",
-                defaults: { friendToasts: true, messageToasts: true },
             },
             {
                 id: "sounds",

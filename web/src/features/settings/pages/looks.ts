@@ -149,8 +149,8 @@ export const language: SettingsSection[] = [
 export const notesWhen: SettingsSection = {
     title: "Tell me when",
     settings: [
-        programToggle("friendToasts", "A friend starts a game"),
-        programToggle("messageToasts", "Somebody writes to me", { about: "Not while their chat is open in front of you." }),
+        programToggle("friendToasts", true, "A friend starts a game"),
+        programToggle("messageToasts", true, "Somebody writes to me", { about: "Not while their chat is open in front of you." }),
         popup.toggle("overGames", "Also over full-screen games", {
             about: "A small card at the top. It never takes the keyboard from the game.",
         }),

@@ -9,10 +9,10 @@ const developerSettings = settingsOf(PREFS.developer, () => prefs.developer);
 
 export const start: SettingsSection = {
     settings: [
-        programToggle("launchAtStartup", "Start with the PC", {
+        programToggle("launchAtStartup", true, "Start with the PC", {
             about: "Quietly, in the tray, so that your games are counted from the first minute.",
         }),
-        programToggle("closeToTray", "Keep running when the window closes", {
+        programToggle("closeToTray", true, "Keep running when the window closes", {
             about: "Pexlo stays in the tray. Quit it from there. Where there is no tray, start Pexlo again to open its window, and switch this off to quit by closing it.",
         }),
     ],
@@ -40,10 +40,10 @@ export const shopFolder: Setting = { label: "Games from the store" };
 export const play: SettingsSection = {
     title: "Noticing games",
     settings: [
-        programToggle("detectOtherGames", "Find games that no launcher installed", {
+        programToggle("detectOtherGames", true, "Find games that no launcher installed", {
             about: "A program you have used for a few minutes is added when the files beside it are the ones games carry.",
         }),
-        programToggle("ratePrompts", "Ask me to rate a game", {
+        programToggle("ratePrompts", true, "Ask me to rate a game", {
             about: "A small card after a longer session, at most once for each game.",
         }),
     ],

@@ -12,21 +12,21 @@ export const privacy: SettingsSection[] = [
     {
         title: "What friends see",
         settings: [
-            programToggle("sharePresence", "Show my friends what I am playing", {
+            programToggle("sharePresence", true, "Show my friends what I am playing", {
                 about: "They see the game as it starts, whether you are online, and the game you played last. Switching it off removes all of it.",
             }),
             privacySettings.toggle("voiceActivity", "Show that I am in a voice channel"),
             privacySettings.toggle("shareActivity", "Show that I am sharing my screen"),
-            programToggle("discordPresence", "Show the game in Discord", { about: "While Discord runs on this PC." }),
+            programToggle("discordPresence", false, "Show the game in Discord", { about: "While Discord runs on this PC." }),
         ],
     },
     {
         title: "This PC",
         settings: [
-            programToggle("phoneRemote", "Let my phone control this PC", {
+            programToggle("phoneRemote", false, "Let my phone control this PC", {
                 about: "Pexlo on your phone can then start and stop games here. Every request is signed with your keys.",
             }),
-            programToggle("vaultFill", "Fill in passwords", {
+            programToggle("vaultFill", true, "Fill in passwords", {
                 about: "Offers your logins from the Password Vault where a browser or a launcher asks for them.",
                 needs: "accessibility",
             }),
