@@ -74,7 +74,7 @@ TEST_F(AppTest, SigningOutTellsThePagesLastAndKeepsTheSettings)
     core->app->profile.set(Profile{.username = "ann"});
     core->app->rate_prompt.set(RatePrompt{.key = "STEAM:1"});
     shell.take_events();
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     EXPECT_FALSE(core->app->profile.copy() || core->app->rate_prompt.copy());
     auto events = shell.take_events();
     ASSERT_GE(events.size(), 2U);

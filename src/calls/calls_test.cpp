@@ -321,7 +321,7 @@ TEST_F(RingingTest, SigningOutEndsEverything)
 {
     ASSERT_TRUE(core->windows->open_call("sam", "Sam", "voice"));
     ring("kora", "call-one");
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     EXPECT_TRUE(is_quiet());
     EXPECT_FALSE(shell.window("call-sam"));
     EXPECT_EQ(drained("kora"), "");

@@ -116,7 +116,7 @@ Result<> Account::sign_in(Secret token)
         if (number != sign_ins_)
             return offline();
         if (another) {
-            core_.sign_out();
+            core_.sign_out(SignOut::ByPerson);
             if (core_.store->kv_get(owner_key))
                 return said(
                     "What the last account left on this PC could not be deleted, so nobody else can sign in. "

@@ -36,7 +36,7 @@ Result<> unpair(Core& core)
         {.unauthorized = Unauthorized::SignsOut, .method = "POST", .path = "/unpair", .ends_session = true});
     if (!told && told.error().kind() != Error::Kind::Unpaired) // Else the service has ended it before.
         return told;
-    core.sign_out();
+    core.sign_out(SignOut::ByPerson);
     return {};
 }
 

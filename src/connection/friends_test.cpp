@@ -125,7 +125,7 @@ TEST_F(FriendsTest, ThePageGetsAnAnswerOfTheLastHalfMinute)
     EXPECT_EQ(friends.activity()->now.size(), 1u);
     clock->advance(Seconds(1));
     EXPECT_EQ(friends.activity(), offline());
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     EXPECT_EQ(friends.activity(), unpaired());
 }
 

@@ -166,7 +166,7 @@ TEST_F(MessagesTest, SigningOutForgetsThePeople)
 {
     core->connection->embedded_chat.set("kora");
     EXPECT_EQ(core->connection->people->resolve("kora").displayName, "Kora");
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     EXPECT_EQ(core->connection->people->resolve("kora").displayName, "kora");
     EXPECT_EQ(core->connection->embedded_chat.copy(), std::nullopt);
 }
@@ -332,7 +332,7 @@ TEST_F(CommunityLineTest, EventsOfAnyShapeReachThePage)
     EXPECT_EQ(deliver(R"({"cursor":9,"reset":true,"events":[1]})"), "wait=15&voice=1&after=9");
     EXPECT_THAT(told("community:events"), ElementsAre(reload));
 
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     core->api->set_token(Secret::copy_of("next"));
     EXPECT_EQ(deliver(R"({"cursor":10,"events":["the last account's"]})"), "wait=0&voice=1");
     EXPECT_THAT(told("community:events"), IsEmpty());

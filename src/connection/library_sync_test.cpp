@@ -50,7 +50,7 @@ TEST_F(LibrarySyncTest, TheNextAccountGetsTheGamesAnew)
         pc.registry->texts[std::string("software\\wow6432node\\gog.com\\games\\1\\") + name] = value;
     std::filesystem::create_directories(*pc.drives->to_native("C:\\Foo"));
     core->library->games_scanned.emit();
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     core->api->set_token(Secret::copy_of("next"));
     core->connection->library->sync();
     service->await("POST /library");
@@ -83,7 +83,7 @@ TEST_F(LibrarySyncTest, ReportsEvery20Hours)
     }
 
     // The next account's library is not held back by a report of nothing.
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     core->library->games_scanned.emit();
     core->connection->library->report();
     EXPECT_EQ(core->store->kv_get("library_reported_at"), std::nullopt);

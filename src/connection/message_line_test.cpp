@@ -81,7 +81,7 @@ TEST_F(MessageLineTest, TheNextAccountBeginsWithItsOwnInbox)
     begin();
     next_poll();
     service->take_all();
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     core->api->set_token(Secret::copy_of("next"));
     service->answer("GET /app/messages/inbox", R"({"items":[],"unread":0,"cursor":1,"signalCursor":2})");
     service->answer("GET /app/messages/poll", [](const HttpRequest& request) {

@@ -129,7 +129,7 @@ TEST_F(PresenceTest, AChoiceIsRepeatedUntilTheServiceAcceptsIt)
         EXPECT_TRUE(service->take_all().empty());
     }
     // Another account on this PC shares anew.
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     core->api->set_token(Secret("another"));
     presence.repeat_choice();
     EXPECT_EQ(service->await("POST /presence").body(), shared);

@@ -92,7 +92,7 @@ public:
     }
 
     // Forgets the account: its token, its data, and whatever runs for it.
-    void sign_out(SignOut who = SignOut::ByPerson);
+    void sign_out(SignOut who);
     Signal<SignOut> signed_out; // each feature forgets what it holds of the account
     Signal<> signed_in;         // from now on the service answers for an account
 

@@ -450,7 +450,7 @@ TEST_F(LibraryTest, SigningOutEmptiesTheHistory)
     program->pass_time(100);
     EXPECT_TRUE(program->core.app->playing.copy());
 
-    program->core.sign_out();
+    program->core.sign_out(SignOut::ByPerson);
     EXPECT_EQ(program->core.app->playing.copy(), std::nullopt);
     program->pass_time(100);
     system.processes->end(50);

@@ -246,8 +246,8 @@ TEST_F(ModuleCommands, TheStaffsGoWithTheRoleOrTheAccountButNotWithTheConnection
     EXPECT_FALSE(core->modules->is_installed("audit"));
 
     shell.take_events();
-    core->sign_out();
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
+    core->sign_out(SignOut::ByPerson);
     EXPECT_EQ(shell.count("modules:changed"), 1);
     EXPECT_FALSE(read_file(folder / "modules/admin.pmod"));
     EXPECT_THAT(core->modules->snapshot(), ElementsAre(testing::Key("notes")));

@@ -8,7 +8,6 @@ namespace pexlo {
 class Autostart {
 public:
     virtual ~Autostart() = default;
-    virtual bool enabled() = 0;
     virtual Result<> set(bool on) = 0;
 };
 

@@ -343,7 +343,7 @@ TEST_F(StaffTest, ThePassIsRenewedOnlyWhileNobodyLocks)
 
     unlock();
     EXPECT_TRUE(unlocked());
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     core->api->set_token(Secret::copy_of("next"));
     install("staff", /* staff */ true);
     EXPECT_FALSE(unlocked());

@@ -72,7 +72,7 @@ TEST_F(SocialTest, UnlinkingThisPcIsNoFailure)
         service->hold(request);
         auto answer = std::async([&] { return call(command, arguments); });
         service->await(request);
-        core->sign_out();
+        core->sign_out(SignOut::ByPerson);
         service->answer(request, "", 204);
         EXPECT_EQ(answer.get(), "null") << command;
     }
@@ -82,7 +82,7 @@ TEST_F(SocialTest, UnlinkingThisPcIsNoFailure)
     service->hold("POST /unpair");
     auto answer = std::async([&] { return call("unpair"); });
     service->await("POST /unpair");
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     core->api->set_token(Secret::copy_of("next"));
     service->answer("POST /unpair", "", 204);
     EXPECT_EQ(answer.get(), "offline");

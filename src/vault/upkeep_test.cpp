@@ -64,7 +64,7 @@ TEST_F(UpkeepTest, LocksAVaultThatWasOnlyCreated)
 
 TEST_F(UpkeepTest, LocksTheVaultWhenItsAddOnIsRemovedOrTheAccountSignedOutButNotWhenItIsUpdated)
 {
-    core.sign_out();
+    core.sign_out(SignOut::ByPerson);
     EXPECT_FALSE(vault->status().unlocked);
     EXPECT_EQ(shell.count("vault:locked"), 1u);
     ASSERT_TRUE(vault->unlock(master_password));

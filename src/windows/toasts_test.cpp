@@ -133,7 +133,7 @@ TEST_F(ToastsTest, AWaitingMessageGoesWithItsAccount)
     pc.desktop->in_full_screen = true;
     core.toasts->show_message({.text = "for Kora only"});
     clock->await_sleepers(1);
-    core.sign_out();
+    core.sign_out(SignOut::ByPerson);
     pc.desktop->in_full_screen = false;
     clock->advance(Seconds(3));
     core.toasts->show_friend_playing({});

@@ -77,7 +77,7 @@ TEST_F(WindowsTest, TheAccountTakesItsChatsAndQuestionsAlong)
     core.windows->ask_for_rating({.key = "STEAM:1"});
     core.toasts->show_message({.username = "ann", .text = "Between us"});
     ASSERT_EQ(shell.windows().size(), 4U);
-    core.sign_out();
+    core.sign_out(SignOut::ByPerson);
     EXPECT_THAT(shell.windows(), testing::ElementsAre(shell.find("main")));
 }
 

@@ -146,7 +146,7 @@ TEST_F(HandoverTest, AFlowOutlastsAnAbsentServiceButNotItsTimeOrItsAccount)
     clock->advance(Minutes(10));
     EXPECT_EQ(after("showing").stage, "expired");
     ASSERT_TRUE(handover().start(Handover::Way::AskHolder));
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     EXPECT_EQ(to_json(handover().flow()), to_json(LinkFlow()));
 }
 

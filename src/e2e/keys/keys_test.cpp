@@ -86,7 +86,7 @@ TEST_F(OwnKeysTest, APublicationWithoutAnAnswerIsSettledByTheNextSetUp)
     for (bool first_keys : {true, false})
         for (bool arrived : {true, false}) {
             if (first_keys) {
-                core->sign_out();
+                core->sign_out(SignOut::ByPerson);
                 account.set({own_id});
                 start();
             }
@@ -213,7 +213,7 @@ TEST_F(OwnKeysTest, AResetThatIsRefusedAfterACrashGivesTheEarlierKeysBack)
 TEST_F(OwnKeysTest, KeysThatReplaceThisPcsComeOnlyFromADeviceThatScannedItsCode)
 {
     for (bool after_a_refused_session : {false, true}) {
-        core->sign_out();
+        core->sign_out(SignOut::ByPerson);
         account.set({own_id});
         start();
         set_up();
@@ -429,7 +429,7 @@ TEST_F(PeersTest, ASessionThatTheServiceEndsLeavesTheAcceptedKeys)
     people.give_to(*core, "sam");
     people.add("kora");
     EXPECT_EQ(peer_e2e_status(*core, "kora").state, "changed");
-    core->sign_out();
+    core->sign_out(SignOut::ByPerson);
     EXPECT_THAT(core->store->kv_prefix("e2e."), IsEmpty());
 }
 

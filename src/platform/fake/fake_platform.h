@@ -255,7 +255,6 @@ public:
 
 class FakeAutostart final : public Autostart {
 public:
-    bool enabled() override { return on; }
     Result<> set(bool value) override
     {
         on = value;

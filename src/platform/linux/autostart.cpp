@@ -33,11 +33,6 @@ public:
         : file_(autostart_folder(home) / entry_name), program_(std::move(program))
     {}
 
-    bool enabled() override
-    {
-        std::error_code unknown;
-        return std::filesystem::exists(file_, unknown);
-    }
     Result<> set(bool on) override
     {
         std::error_code error;

@@ -18,7 +18,6 @@ TEST(Autostart, TheDesktopStartsThisProgramInTheBackground)
     auto entry = home / ".config/autostart/net.pexlo.desktop.desktop";
     auto autostart = linux_autostart(home.path());
     ASSERT_TRUE(autostart->set(true));
-    EXPECT_TRUE(autostart->enabled());
     auto program = std::filesystem::read_symlink("/proc/self/exe").string();
     EXPECT_THAT(read_file(entry),
                 testing::Optional(testing::HasSubstr("\nExec=\"" + program + "\" --background\n")));
