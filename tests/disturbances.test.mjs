@@ -79,14 +79,16 @@ async function nothingIsHeld() {
     await until(isFree, "Pexlo to let go").catch((failure) => assert.fail(`${failure} ${JSON.stringify(left)}`));
 }
 
-test("without the service only the installation ends, and nobody is signed out", async () => {
+test("without the service only the installation waits until it is stopped, and nobody is signed out", async () => {
     await getBusy("mira");
     await service.stop();
     try {
-        await installationEnds();
         await assert.rejects(main.invoke("unpair"), /^offline$/);
         await main.invoke("clips_clip_now");
         await Promise.all([kora.hears(HUM), tvGoesOn()]);
+        assert.equal(await main.invoke("shop_installing"), APP);
+        await main.invoke("shop_stop");
+        await installationEnds();
     } finally {
         Object.assign(service, await startService({ data, port: Number(new URL(service.origin).port) }));
     }
