@@ -127,13 +127,18 @@ Milliseconds MessageLine::fetch_inbox()
     pause_.answered();
     cursors_ = {inbox->cursor, inbox->signalCursor};
     core_.connection->people->take_inbox(inbox->items);
-    setup_e2e_keys(core_);
-    link_poll_announced(core_);
+    set_up_keys();
     purge_old_sealed_file_records(core_);
     core_.emit(events::messages_changed);
     // What came before these cursors is told to nobody.
     core_.emit(events::messages_missed);
     return Milliseconds(0);
+}
+
+void MessageLine::set_up_keys()
+{
+    setup_e2e_keys(core_);
+    link_poll_announced(core_);
 }
 
 Milliseconds MessageLine::poll()
@@ -158,6 +163,9 @@ Milliseconds MessageLine::poll()
     if (!news->typing.empty())
         core_.emit(events::messages_typing, news->typing);
     take_signals(std::move(news->signals));
+    // Until then no page offers to fetch the keys, and no other device gets them from here.
+    if (empty && e2e_setup_awaits_service(core_))
+        set_up_keys();
     return empty ? pause_after_nothing(core_.clock->uptime() - started) : Milliseconds(0);
 }
 

@@ -23,6 +23,7 @@ private:
 
     Milliseconds turn(); // how long to wait before the next one
     Milliseconds fetch_inbox();
+    void set_up_keys();
     Milliseconds poll();
     void take_messages(std::vector<ChatMessage> messages);
     void take_signals(std::vector<CallSignal> signals);

@@ -76,6 +76,16 @@ TEST_F(MessageLineTest, OpenChatsHearWhenToReadAgain)
     }
 }
 
+TEST_F(MessageLineTest, KeysThatABusyServiceDidNotTellOfAreLookedForAgain)
+{
+    service->answer("GET /app/e2e/me", "", 503);
+    begin();
+    next_poll();
+    service->take_all();
+    news(R"("cursor":10)");
+    service->await("GET /app/e2e/me");
+}
+
 TEST_F(MessageLineTest, TheNextAccountBeginsWithItsOwnInbox)
 {
     begin();

@@ -23,6 +23,9 @@ namespace pexlo {
 Identity loaded_e2e_identity(Core& core);
 // Loads the keys, or makes and publishes them when the account has none yet.
 E2eStatus setup_e2e_keys(Core& core);
+// Whether the last set-up failed for want of the service alone. A keyring is not tried again unasked: it may
+// want its password each time.
+bool e2e_setup_awaits_service(Core& core);
 // The keys, set up if need be; else a sentence that says why there are none.
 Result<Identity> ensure_e2e_keys(Core& core);
 // The same to seal or sign with. Another device may have made newer ones, so the service is asked whether

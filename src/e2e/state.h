@@ -38,6 +38,7 @@ struct HeldKeys {
     // When the account's keys were last asked for: as something did not fit these, and before they were used.
     std::optional<Milliseconds> looked_for_newer_at, confirmed_at;
     std::uint64_t sign_outs = 0;
+    bool service_was_away = false;        // when the state became "unavailable"
     bool keyring_entry_left_over = false; // from an account that has signed out
 };
 

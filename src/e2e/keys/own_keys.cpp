@@ -96,6 +96,12 @@ void go_without_keys(const Stay& stay, std::string_view state, bool replaced = f
     });
 }
 
+void go_unavailable(const Stay& stay, const Error& why)
+{
+    (void)stay.keep([&](HeldKeys& held) { held.service_was_away = is_interruption(why); });
+    go_without_keys(stay, "unavailable");
+}
+
 // False for the keys that this PC had last.
 bool remember_own_keys(Store& store, const OwnIdentity& identity)
 {
@@ -251,7 +257,7 @@ Result<> make_new_identity(const Stay& stay, const UserId& user_id, std::uint32_
         store_e2e_identity_secret(stay, entry_before))
         (void)write_flags(stay, flags_before);
     else
-        go_without_keys(stay, "unavailable");
+        go_unavailable(stay, published.error());
     return published;
 }
 
@@ -362,10 +368,16 @@ E2eStatus setup_e2e_keys(Core& core)
             done = set_up(stay);
         if (!done) {
             log_warning("encryption could not be set up: {}", done.error().text());
-            go_without_keys(stay, "unavailable");
+            go_unavailable(stay, done.error());
         }
     }
     return e2e_status_snapshot(core);
+}
+
+bool e2e_setup_awaits_service(Core& core)
+{
+    auto held = core.e2e->held.lock();
+    return held->status.state == "unavailable" && held->service_was_away;
 }
 
 Result<Identity> ensure_e2e_keys(Core& core)
