@@ -13,6 +13,8 @@ import { openDesk, startSignedIn, until } from "./driver.mjs";
 const folder = mkdtempSync(join(tmpdir(), "pexlo-new-keys-"));
 let service;
 
+const press = async ({ main }, button) => (await main.page.$(button))?.click().catch(() => {}); // it may go just then
+
 class Pc {
     constructor(name) {
         this.data = join(folder, name);
@@ -29,9 +31,17 @@ class Pc {
         const { key } = await other.main.invoke("e2e_recovery_key");
         await this.main.invoke("e2e_restore", { key });
     }
+    /** The request for a code may fail too. */
+    async signInAgain(as) {
+        await this.main.invoke("unpair");
+        await until(async () => {
+            if (await this.main.page.$("::-p-text(valid for)")) return true;
+            await press(this, "::-p-text(Get a new code)");
+        }, "a code");
+        await this.pexlo.signIn(as);
+    }
     /** Whatever is offered meanwhile is pressed: an earlier question may still stand there, or a request have failed. */
     async takeKeysFrom(other) {
-        const press = async ({ main }, button) => (await main.page.$(button))?.click().catch(() => {}); // it may go just then
         await until(async () => {
             await press(this, "::-p-text(Ask again)");
             await press(other, "dialog footer .primary");
@@ -150,8 +160,7 @@ test("a PC that signs in anew reads and writes also where a friend with new keys
     written.push(["kora", await friend.write(channel, "From Kora's new keys")]);
 
     await second.restoreFrom(first);
-    await second.main.invoke("unpair");
-    await second.pexlo.signIn("mira");
+    await second.signInAgain("mira");
     await second.takeKeysFrom(first);
     await second.main.invoke("module_install", { id: "community" });
     written.push(["mira", await second.write(channel, "From Mira's other PC")]);
@@ -180,8 +189,7 @@ test("a service that turns every tenth request away while keys are made, restore
     service.peer.busy(10);
     await insist(() => first.main.invoke("e2e_reset"));
     await insist(() => second.restoreFrom(first));
-    await second.main.invoke("unpair");
-    await second.pexlo.signIn("mira");
+    await second.signInAgain("mira");
     await second.takeKeysFrom(first);
     service.peer.busy();
 
