@@ -221,8 +221,8 @@ test("a clip goes to a friend sealed", async () => {
 });
 
 test("a screenshot never takes another one's name, and a deleted one lies in the trash", async () => {
-    // Every name of the next minutes is taken.
-    for (let ahead = 0; ahead < 120; ahead++) {
+    // Every name of these minutes is taken, also if the clock is set back a little.
+    for (let ahead = -60; ahead < 120; ahead++) {
         const time = new Date(Date.now() + ahead * 1000).toLocaleString("sv").replaceAll(":", "-");
         writeFileSync(join(dirname(file), `Pexlo ${time}.png`), "");
     }
