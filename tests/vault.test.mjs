@@ -208,8 +208,8 @@ test("a vault whose folder is out of reach gets a sentence, and what was to be s
     const folder = dirname(file);
     renameSync(folder, `${folder}-away`);
     symlinkSync(folder, folder);
-    for (const refused of [save({ title: "Meanwhile" }), main.invoke("vault_create", { password: master })])
-        assert.match(await failure(refused), /^said:Pexlo cannot get at the vault\./);
+    for (const attempt of [() => save({ title: "Meanwhile" }), () => main.invoke("vault_create", { password: master })])
+        assert.match(await failure(attempt()), /^said:Pexlo cannot get at the vault\./);
     rmSync(folder);
     renameSync(`${folder}-away`, folder);
     await save({ title: "Then" });
