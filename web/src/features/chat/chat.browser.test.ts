@@ -54,6 +54,18 @@ it("leaves as much room between what different people wrote as was chosen", asyn
     expect(rooms).toEqual([...new Set(rooms)].sort((a, b) => a - b));
 });
 
+it("underlines links only where that is wanted", async () => {
+    const page = await chat("u=mika");
+    const link = page.getByRole("link").first();
+    const line = () => link.evaluate((link) => getComputedStyle(link).textDecorationLine);
+    expect(await line()).toBe("none");
+    await page.evaluate(() => {
+        localStorage.setItem("pexlo.prefs", JSON.stringify({ accessibility: { underlineLinks: true } }));
+        dispatchEvent(new StorageEvent("storage", { key: "pexlo.prefs" }));
+    });
+    await expect.poll(line).toBe("underline");
+});
+
 it("opens a picture from edge to edge, and tells above the composer what was saved", async () => {
     const page = await chat("u=mika");
     await page.getByRole("button", { name: "Show fox.png" }).click();
