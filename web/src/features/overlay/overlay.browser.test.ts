@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { useBrowser } from "../../../tests/page";
+import { DEFAULT_OVERLAY } from "./settings";
 
 const open = useBrowser();
 
@@ -18,4 +19,18 @@ it("moves nothing over a game once motion is switched off", async () => {
     await expect.poll(moving).toBe(3);
     await prefer("on");
     await expect.poll(moving).toBe(0);
+});
+
+it("keeps who is speaking at the chosen height while nobody else is drawn", async () => {
+    const page = await open("?window=overlay-voice", [236, 474]);
+    const person = page.locator(".person");
+    const heights = [];
+    for (const place of ["top", "middle", "bottom"]) {
+        const settings = { ...DEFAULT_OVERLAY, place, onlySpeaking: true };
+        await page.evaluate((settings) => Reflect.get(globalThis, "pexloEmit")("overlay:settings", settings), settings);
+        await page.locator(`.place-${place}`).waitFor();
+        const { y, height } = (await person.boundingBox())!;
+        heights.push(Math.floor((y + height / 2) / 158)); // in thirds
+    }
+    expect(heights).toEqual([0, 1, 2]);
 });
