@@ -32,6 +32,16 @@ it("gives the whole window to a view, and takes it back", async () => {
     expect(await view.boundingBox()).toEqual(before);
 });
 
+it("leaves the whole window to no view while somebody searches", async () => {
+    const page = await open();
+    await page.getByRole("heading", { name: "Library", level: 1 }).waitFor();
+    await page.keyboard.press("Control+\\");
+    await page.getByRole("navigation", { name: "Places" }).waitFor({ state: "hidden" });
+    await page.keyboard.press("Control+k");
+    await page.locator("input:focus").waitFor();
+    expect(await page.locator("input:focus").getAttribute("placeholder")).toBe("Search games and places");
+});
+
 it("searches for nothing once the field is empty", async () => {
     const page = await open();
     const field = page.getByRole("searchbox", { name: "Search games and places" });
