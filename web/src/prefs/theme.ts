@@ -59,23 +59,30 @@ export function applyTheme(root: HTMLElement, appearance: Prefs["appearance"], h
         return;
     }
     setAll(root, themeVariables(palette, appearance.online ?? chosen.online, highContrast));
-    root.dataset.scheme = isLight(palette.page) ? "light" : "dark";
+    root.dataset.scheme = schemeOf(palette);
     root.style.setProperty("color-scheme", root.dataset.scheme);
 }
 
 /** The variables for the servers' views, to be set on their own element; none when they look like the rest. */
 export function serversVariables(appearance: Prefs["appearance"], highContrast: boolean): Record<string, string> {
-    const { theme, custom } = appearance.servers;
-    if (theme === "app") return {};
-    const chosen = THEMES.find(({ id }) => id === theme) ?? BUILT_IN;
-    const palette = theme === "custom" ? custom : chosen.palette;
-    if (!palette) return {};
-    const variables = themeVariables(palette, appearance.online ?? chosen.online, highContrast);
+    const own = serversTheme(appearance);
+    if (!own?.palette) return {};
+    const variables = themeVariables(own.palette, appearance.online ?? own.online, highContrast);
     return Object.fromEntries(
         Object.entries(variables)
             .filter(([name]) => !name.startsWith("--page-"))
             .map(([name, value]) => [name, variables[name.replace("--color-", "--page-")] ?? value]),
     );
+}
+
+/** For "data-scheme" on that element: what no theme sets goes by it too. */
+export function serversScheme(appearance: Prefs["appearance"]) {
+    const palette = serversTheme(appearance)?.palette;
+    return palette ? schemeOf(palette) : undefined;
+}
+
+function serversTheme({ servers: { theme, custom } }: Prefs["appearance"]): Pick<Theme, "palette" | "online"> | undefined {
+    return theme === "custom" ? { palette: custom, online: BUILT_IN.online } : THEMES.find(({ id }) => id === theme);
 }
 
 export function themeVariables(palette: Palette, online: string, highContrast: boolean) {
@@ -143,6 +150,7 @@ export function mix(from: string, to: string, share: number) {
 }
 
 const isLight = (page: string) => luminance(page) > 0.4;
+const schemeOf = ({ page }: Palette) => (isLight(page) ? "light" : "dark");
 
 /** How bright a colour is to the eye, from 0 to 1. */
 export function luminance(colour: string) {
