@@ -22,6 +22,8 @@
 #include "platform/autostart.h"
 #include "platform/folders.h"
 #include "platform/installation.h"
+#include "platform/language.h"
+#include "platform/motion.h"
 #include "platform/opener.h"
 #include "platform/secret_store.h"
 #include "platform/single_instance.h"
@@ -91,7 +93,9 @@ Application application_in(const Path& data_folder)
             return std::nullopt;
         return SchemeContent{std::string(served->type), std::move(served->content), 0, {}};
     };
-    application.page_facts = write_json({{"service", service_origin()}});
+    application.page_facts =
+        write_json({{"service", service_origin()},
+                    {"desktop", {{"dates", desktop_dates()}, {"reducesMotion", desktop_reduces_motion()}}}});
     return application;
 }
 

@@ -1,10 +1,12 @@
 // The settings by the person's own mouse and keys, as the desk brings them.
 
 import assert from "node:assert/strict";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { after, before, test } from "node:test";
 
 import { startService } from "../service/service.mjs";
-import { openDesk, startSignedIn, until } from "./driver.mjs";
+import { openDesk, start, startSignedIn, until } from "./driver.mjs";
 
 let service, desk, pexlo, main;
 const xdotool = (...commands) =>
@@ -15,7 +17,7 @@ const xdotool = (...commands) =>
 
 before(async () => {
     [service, desk] = await Promise.all([startService(), openDesk()]);
-    ({ pexlo, main } = await startSignedIn({ service, desk, as: "mira" }));
+    ({ pexlo, main } = await startSignedIn({ service, desk, as: "mira", modules: ["community"] }));
 });
 after(async () => {
     await pexlo?.stop();
@@ -119,4 +121,53 @@ test("a click that brings the window to the front counts", async () => {
     await until(() => main.evaluate("!document.hasFocus()"), "the other program in front");
     await press('[role="switch"][aria-label="Show the overlay in games"]');
     await until(async () => (await main.invoke("overlay_settings")).settings.enabled, "the overlay");
+});
+
+test("in high contrast the servers' quiet texts stand out from the servers' own colours", async () => {
+    const light = { frame: "#d8dee4", page: "#ffffff", panel: "#eef1f4", accent: "#0a66d0", text: "#16202a" };
+    await main.click('nav[aria-label="Places"] button::-p-text(Servers)');
+    await main.page.waitForSelector(".module small");
+    // How bright text and ground are, from 0 to 765.
+    async function brightness(app, servers) {
+        await main.evaluate(
+            (appearance) => {
+                const key = "pexlo.prefs";
+                localStorage.setItem(
+                    key,
+                    JSON.stringify({ accessibility: { contrast: "high", reduceMotion: "on" }, appearance }),
+                );
+                dispatchEvent(new StorageEvent("storage", { key }));
+            },
+            { app, servers },
+        );
+        await main.evaluate(() => new Promise(requestAnimationFrame));
+        return main.page.$eval(".module", (module) => {
+            const sum = (colour) => colour.match(/\d+/g).reduce((sum, part) => sum + Number(part), 0);
+            return [getComputedStyle(module.querySelector("small")).color, getComputedStyle(module).backgroundColor].map(sum);
+        });
+    }
+    const [onDark, dark] = await brightness({ theme: "custom", custom: light }, { theme: "ember" });
+    const [onLight, white] = await brightness({ theme: "ember" }, { theme: "custom", custom: light });
+    assert.ok(onDark - dark > 400 && white - onLight > 400, `${onDark} on ${dark}, ${onLight} on ${white}`);
+});
+
+test("what follows the system follows the desktop's own choices", async () => {
+    const home = mkdtempSync(join(desk.folder, "home-"));
+    mkdirSync(join(home, "config/glib-2.0/settings"), { recursive: true });
+    writeFileSync(join(home, "config/glib-2.0/settings/keyfile"), "[org/gnome/desktop/interface]\nenable-animations=false\n");
+    const env = {
+        LC_ALL: undefined,
+        LANGUAGE: undefined,
+        LANG: "en_US.UTF-8",
+        LC_TIME: "de_DE.UTF-8",
+        GSETTINGS_BACKEND: "keyfile",
+    };
+    const another = await start({ desk, data: home, env });
+    try {
+        const { page } = await another.window("main");
+        await page.waitForSelector(':root[data-motion="reduced"]');
+        assert.equal(await page.evaluate(() => new Date(2026, 11, 27, 15, 5).toLocaleString()), "27.12.2026, 15:05:00");
+    } finally {
+        await another.stop();
+    }
 });

@@ -8,6 +8,12 @@ export interface PexloNative {
     channel(onMessage: (message: string | ArrayBuffer) => void): string;
     /** The service's origin, where its pictures and pages are. */
     service?: string;
+    /** What the person chose for the whole desktop, and the engine does not ask for. */
+    desktop?: {
+        /** How to write dates and times, where that is not as its language does: "de-DE". */
+        dates: string;
+        reducesMotion: boolean;
+    };
 }
 
 declare global {
@@ -32,6 +38,8 @@ export type Answer<Name extends CommandName> = AllCommands[Name][1];
 export const insideProgram = globalThis.pexloNative !== undefined;
 
 export const serviceOrigin = globalThis.pexloNative?.service ?? "https://pexlo.example";
+
+export const desktop = globalThis.pexloNative?.desktop;
 
 /** The service's name as people type it. */
 export const serviceDomain = new URL(serviceOrigin).host;

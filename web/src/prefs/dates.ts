@@ -1,5 +1,6 @@
 // Dates and times follow the language settings wherever the page, or an add-on in it, writes one.
 
+import { desktop } from "@/bridge";
 import type { Prefs } from "./record";
 
 export function localeOf({ date, language }: Prefs["language"]) {
@@ -10,7 +11,7 @@ export function localeOf({ date, language }: Prefs["language"]) {
 
 // The order of a date says nothing about how many hours a clock has.
 function clockLocaleOf({ language }: Pick<Prefs["language"], "language">) {
-    return language === "cs" ? "cs-CZ" : undefined;
+    return language === "cs" ? "cs-CZ" : desktop?.dates || undefined;
 }
 
 /** From now on a date text asked for without a locale takes the one of the settings. */

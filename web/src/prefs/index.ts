@@ -1,7 +1,7 @@
 // How Pexlo looks and behaves, the same in all of its windows.
 
 import { watch } from "vue";
-import { invoke } from "@/bridge";
+import { desktop, invoke } from "@/bridge";
 import { setZoom } from "@/bridge/window";
 import { followLanguage } from "./dates";
 import { sanitisePrefs, type PrefGroup, type Prefs } from "./record";
@@ -40,7 +40,7 @@ export function resetPrefs(group?: PrefGroup) {
 
 export function motionReduced() {
     const choice = prefs.accessibility.reduceMotion;
-    return choice === "on" || (choice === "system" && (lessMotion?.matches ?? false));
+    return choice === "on" || (choice === "system" && (desktop?.reducesMotion || lessMotion?.matches || false));
 }
 
 /** Of people's pictures, and of what is drawn around them. */
