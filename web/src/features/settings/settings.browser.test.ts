@@ -120,6 +120,15 @@ it("finds a setting by its name, and shows what it does at once", async () => {
     expect(await page.evaluate(() => getComputedStyle(document.documentElement).fontSize)).toBe(before);
 });
 
+it("shows the focus on a theme after a press too, where it always shows", async () => {
+    const page = await open();
+    await openPage(page, "Accessibility");
+    await page.getByRole("switch", { name: "Always show the focus" }).click();
+    await openPage(page, "Appearance");
+    await page.getByText("Midnight").first().click();
+    expect(await page.locator("input:focus + .window").evaluate((theme) => getComputedStyle(theme).outlineStyle)).toBe("solid");
+});
+
 it("keeps a sound of the user's own, and says what is wrong with one", async () => {
     const page = await open();
     await openPage(page, "Sounds");
