@@ -3,6 +3,7 @@ import { prefs } from "@/prefs";
 import { PREFS } from "@/prefs/record";
 import { sanitiseSounds } from "../sounds/settings";
 import { resetVoice, sanitiseVoice, voiceSettings } from "../voice/settings";
+import { keys } from "./pages/keys";
 import { settingsOf } from "./setting";
 
 it("keeps a setting where it belongs, and within the values that it takes", () => {
@@ -16,6 +17,15 @@ it("keeps a setting where it belongs, and within the values that it takes", () =
     expect(size.control).toMatchObject({ min: 80, max: 160 });
     size.value.value = 400;
     expect([prefs.accessibility.textSize, size.value.value, changes]).toEqual([160, 160, ["textSize"]]);
+});
+
+it("says that a push-to-talk key does nothing while push-to-talk is off", () => {
+    const row = keys[0]!.settings.find(({ label }) => label === "Push-to-talk")!;
+    expect(row.problem!()).toBeNull();
+    row.value!.value = "V";
+    expect(row.problem!()).toContain("heard all the time");
+    voiceSettings.pushToTalk = true;
+    expect(row.problem!()).toBeNull();
 });
 
 it.each([

@@ -2,8 +2,11 @@
 
 import { computed } from "vue";
 import { GLOBAL_ACTIONS, keyBindings, setGlobalKey, setShortcut, WINDOW_SHORTCUTS, type GlobalAction } from "@/prefs/keys";
+import { voiceSettings } from "../../voice/settings";
 import { keyErrors, overlayKey } from "../globalKeys";
 import type { Setting, SettingsSection } from "../setting";
+
+const UNUSED_KEY = "You are heard all the time until you switch on push-to-talk under Voice.";
 
 const globalKey = (action: GlobalAction, label: string, about: string): Setting => ({
     label,
@@ -18,7 +21,10 @@ export const keys: SettingsSection[] = [
         title: "Anywhere",
         about: "These work inside a game too. While Pexlo holds a key, the game does not get it.",
         settings: [
-            globalKey("ptt", "Push-to-talk", "Your microphone is on while you hold it."),
+            {
+                ...globalKey("ptt", "Push-to-talk", "Your microphone is on while you hold it. The game gets this key too."),
+                problem: () => keyErrors.ptt ?? (keyBindings.ptt && !voiceSettings.pushToTalk ? UNUSED_KEY : null),
+            },
             {
                 label: "Goes on for a moment",
                 about: "After the key is let go, so that no last word is cut off.",

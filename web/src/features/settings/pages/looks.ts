@@ -22,13 +22,13 @@ export const accessibility: SettingsSection[] = [
                 step: 5,
                 unit: " %",
                 countsWhenLetGo: true,
-                about: "Everything grows with it, in every window.",
+                about: "Everything grows with it, also in chats, in calls and in the overlay’s panel.",
             }),
             access.slider("zoom", "Zoom", {
                 step: 5,
                 unit: " %",
                 countsWhenLetGo: true,
-                about: "Makes the whole page larger or smaller, pictures included.",
+                about: "Makes everything in this window larger or smaller, pictures included.",
             }),
             access.choice("lineHeight", "Line spacing", [
                 ["normal", "Normal"],
