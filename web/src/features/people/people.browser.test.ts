@@ -63,6 +63,20 @@ it("puts the messages before everything that friends did, where there is room fo
     expect(order).toEqual(["Messages", "Playing now", "Played lately", "Activity", "All friends"]);
 });
 
+it("shows the keyboard more of who played lately, and moves nothing under a pointer that presses", async () => {
+    const page = await open("?demo=huge");
+    await page.getByRole("button", { name: "Friends" }).first().click();
+    const first = page.getByRole("region", { name: "Played lately" }).getByRole("button").first();
+    const activity = page.getByRole("heading", { name: "Activity" });
+    const below = async () => (await activity.boundingBox())!.y - (await first.boundingBox())!.y;
+    await first.hover();
+    const before = await below();
+    await page.mouse.down();
+    expect(await below()).toBe(before);
+    await first.focus();
+    expect(await below()).toBeGreaterThan(before);
+});
+
 it("reads a notification where it leads, by keyboard", async () => {
     const page = await open();
     await page.getByRole("button", { name: "Notifications, 3 unread" }).press("Enter");
