@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { useBrowser } from "../../../tests/page";
+import { animationsEnded, useBrowser } from "../../../tests/page";
 
 const open = useBrowser();
 const downloaded = (page: Page) => page.getByRole("list", { name: "Downloaded" });
@@ -64,6 +64,22 @@ it.each(["Library", "Friends"])("%s has the last one of its list for whoever tur
             timeout: 20_000,
         })
         .toEqual([await last.getAttribute("aria-setsize"), true]);
+});
+
+it("keeps a panel beside its button while the page scrolls, for as long as that is seen", async () => {
+    const page = await open("?demo=huge");
+    const button = page.getByRole("button", { name: "Sort and filter" });
+    const panel = page.locator(".popover");
+    const apart = async () => (await panel.boundingBox())!.y - (await button.boundingBox())!.y;
+    await button.click();
+    await animationsEnded(page);
+    const [before, { y }] = [await apart(), (await button.boundingBox())!];
+    await page.getByRole("heading", { name: "Library", level: 1 }).hover();
+    await page.mouse.wheel(0, 20);
+    await expect.poll(async () => (await button.boundingBox())!.y).toBeLessThan(y);
+    await expect.poll(apart).toBe(before);
+    await page.mouse.wheel(0, 600);
+    await panel.waitFor({ state: "detached" });
 });
 
 it("fills a list that comes into sight because something above it closed", async () => {
