@@ -1,6 +1,6 @@
 // How Pexlo looks and behaves, the same in all of its windows.
 
-import { watch } from "vue";
+import { watch, watchEffect } from "vue";
 import { desktop, invoke } from "@/bridge";
 import { setZoom } from "@/bridge/window";
 import { followLanguage } from "./dates";
@@ -30,6 +30,11 @@ export function startPrefs(isMainPage: boolean, room = isMainPage ? 28 : 17) {
     lessMotion?.addEventListener("change", applyPrefs);
     addEventListener("resize", fitText);
     if (isMainPage) tellToastStyle();
+}
+
+/** For a window in which the other preferences have no place: text of another size would not fit. */
+export function followMotion() {
+    watchEffect(() => (document.documentElement.dataset.motion = motionReduced() ? "reduced" : "full"));
 }
 
 /** Back to the defaults: one group, or everything. */

@@ -43,3 +43,19 @@ it("stays for a second message, and comes back for one that is late", async () =
     await page.clock.runFor(300);
     expect(await shown()).toBe(false);
 });
+
+it("grows at once when motion is switched off", async () => {
+    const page = await open("?window=toast", [460, 200]);
+    await page.addInitScript(() => {
+        localStorage.setItem("pexlo.prefs", JSON.stringify({ accessibility: { reduceMotion: "on" } }));
+        const seconds: number[] = [];
+        addEventListener("transitionend", ({ elapsedTime }) => seconds.push(elapsedTime));
+        Object.assign(globalThis, { seconds });
+    });
+    await page.reload();
+    const grown = await page.waitForFunction(() => {
+        const { seconds } = globalThis as unknown as { seconds: number[] };
+        return seconds.length > 0 && seconds;
+    });
+    expect(Math.max(...((await grown.jsonValue()) as number[]))).toBeLessThan(0.01);
+});
