@@ -30,6 +30,14 @@ async function recordsAfterwards() {
     return records.map(({ by, body }) => `${by} ${body.outcome}`);
 }
 
+const isRecordedFrom = (person, source) => isUsed(person, "sources", source, "source-outputs");
+const isPlayedTo = (person, sink) => isUsed(person, "sinks", sink, "sink-inputs");
+async function isUsed({ desk }, devices, name, streams) {
+    const list = (what) => desk.run("pactl", ["list", "short", what]);
+    const [, index] = (await list(devices)).match(new RegExp(`^(\\d+)\t${name}\t`, "m"));
+    return new RegExp(`^\\d+\t${index}\t`, "m").test(await list(streams));
+}
+
 const sent = (kind) => service.peer.requests("POST A/app/calls/signal").filter(({ body }) => body.kind === kind);
 
 test("it rings, they hear each other, and mute, gate and push-to-talk silence a voice", async () => {
@@ -88,6 +96,32 @@ test("another microphone that is chosen during the call is heard in it", async (
     await Promise.all([kora.hears(KITCHEN), kora.hearsNo(MIRAS)]);
     await mira.setVoice(plainVoice);
     await Promise.all([kora.hears(MIRAS), kora.hearsNo(KITCHEN)]);
+});
+
+test("the chosen microphone and speakers stay the call's while others are plugged in, and after a loose contact", async () => {
+    const pactl = (line) => mira.desk.run("pactl", line.split(" "));
+    const plugIn = () => pactl("load-module module-null-sink sink_name=headset sink_properties=device.description=Headset");
+    const headset = await plugIn();
+    await mira.setVoice({ ...plainVoice, inputDevice: "Microphone", outputDevice: "Headset" });
+    await until(() => isPlayedTo(mira, "headset"), "the chosen speakers");
+
+    await pactl("load-module module-switch-on-connect ignore_virtual=no");
+    await pactl(
+        "load-module module-remap-source master=kitchen.monitor source_name=pad source_properties=device.description=Pad",
+    );
+    assert.equal((await pactl("get-default-source")).trim(), "pad");
+    await until(() => isRecordedFrom(mira, "microphone"), "the chosen microphone");
+    await Promise.all([kora.hears(MIRAS), kora.hearsNo(KITCHEN)]);
+    await pactl("unload-module module-switch-on-connect");
+    await pactl("set-default-source microphone");
+
+    await pactl(`unload-module ${headset.trim()}`);
+    await mira.hears(KORAS);
+    await plugIn();
+    await until(() => isPlayedTo(mira, "headset"), "the chosen speakers again");
+    await mira.hearsNo(KORAS);
+    await mira.setVoice(plainVoice);
+    await mira.hears(KORAS);
 });
 
 test("forged, foreign and senseless signals leave the call alone", async () => {
@@ -189,21 +223,49 @@ test("the microphone and the speakers that were chosen in the settings are those
         }, `${device} in the menu`);
     }
     const [window] = await connect(mira, kora);
-    const isUsed = async (devices, name, streams) => {
-        const [, index] = (await pactl(`list short ${devices}`)).match(new RegExp(`^(\\d+)\t${name}\t`, "m"));
-        return new RegExp(`^\\d+\t${index}\t`, "m").test(await pactl(`list short ${streams}`));
-    };
-    await until(() => isUsed("sources", "boom", "source-outputs"), "the chosen microphone");
-    await until(() => isUsed("sinks", "headset", "sink-inputs"), "the chosen speakers");
+    await until(() => isRecordedFrom(kora, "boom"), "the chosen microphone");
+    await until(() => isPlayedTo(kora, "headset"), "the chosen speakers");
 
     await pactl("unload-module module-remap-source"); // and with it the system's own
     const hers = await kora.windowWith(mira);
     await hers.see("nobody hears you");
     await plugIn();
-    await until(() => isUsed("sources", "boom", "source-outputs"), "the chosen microphone again");
+    await until(() => isRecordedFrom(kora, "boom"), "the chosen microphone again");
     await until(() => hers.evaluate(() => !document.body.innerText.includes("nobody hears you")));
     await press(window, "Hang up");
     assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
+});
+
+test("whoever tries the microphone while in a voice channel hears herself once", async () => {
+    const { page } = kora.main;
+    await kora.setVoice(plainVoice);
+    await page.reload();
+    await page.waitForFunction(() => globalThis.__pexlo);
+    await kora.main.evaluate(async () => {
+        globalThis.played = [];
+        globalThis.Audio = class extends Audio {
+            constructor() {
+                super();
+                played.push(this);
+            }
+        };
+        globalThis.channel = await __pexlo.voiceAudio.openMic();
+        __pexlo.openSettings("voice");
+    });
+    const hearsHerself = async (times) => {
+        await page.waitForFunction((times) => played.filter(({ srcObject }) => srcObject).length === times, {}, times);
+        await (times ? kora.hears(KORAS) : kora.hearsNo(KORAS));
+    };
+    await kora.main.click("text=Listen");
+    await kora.main.see("Stop");
+    await kora.main.click("[aria-label='Hear myself']");
+    await hearsHerself(1);
+    await kora.main.click("text=Stop");
+    await kora.main.see("Listen");
+    await hearsHerself(1);
+    await kora.main.click("[aria-label='Hear myself']");
+    await hearsHerself(0);
+    await kora.main.evaluate(() => channel.close());
 });
 
 test("without the service, a microphone or a sound server the window says so", async () => {

@@ -67,7 +67,7 @@ export async function openMic(): Promise<Microphone> {
     scope.run(() => {
         followDevice(captured, wanted, filter, gone);
         followSuppression(filter, volume, suppression);
-        followMonitoring(voice);
+        followMonitoring(voice, sent.stream);
         watchEffect(() => {
             filter.frequency.value = voiceSettings.lowCut ? 85 : 8;
             volume.gain.value = voiceSettings.pushToTalk && !pushing.value ? 0 : voiceSettings.inputVolume / 100;
@@ -109,15 +109,21 @@ export function microphoneProblem(failure: unknown) {
 
 function constraints(suppressorFailed: boolean) {
     const { inputDevice, echoCancellation, autoGain, noise } = voiceSettings;
+    const plugged = devicesOf("audioinput");
+    // One that is not plugged in is used as soon as it is.
+    const device = plugged.has(inputDevice) ? inputDevice : "";
     return {
-        // One that is not plugged in is used as soon as it is.
-        device: devicesOf("audioinput").has(inputDevice) ? inputDevice : "",
-        echoCancellation,
-        autoGainControl: autoGain,
-        noiseSuppression: noise === "standard" || (noise === "strong" && suppressorFailed),
-        channelCount: 1,
-        sampleRate: 48_000,
-        latency: 0.01,
+        device,
+        // The system may turn to a new one by itself, and take a capture of the chosen one along.
+        among: device && plugged.size,
+        audio: {
+            echoCancellation,
+            autoGainControl: autoGain,
+            noiseSuppression: noise === "standard" || (noise === "strong" && suppressorFailed),
+            channelCount: 1,
+            sampleRate: 48_000,
+            latency: 0.01,
+        },
     };
 }
 
@@ -129,8 +135,8 @@ interface Capture {
 async function capture(wanted: () => Capture["asked"]): Promise<Capture> {
     if (voiceSettings.inputDevice) await readDevices();
     const asked = wanted();
-    const { device, ...rest } = asked;
-    return { asked, stream: await navigator.mediaDevices.getUserMedia({ audio: { ...rest, ...exactly("audioinput", device) } }) };
+    const audio = { ...asked.audio, ...exactly("audioinput", asked.device) };
+    return { asked, stream: await navigator.mediaDevices.getUserMedia({ audio }) };
 }
 
 function stop(stream: MediaStream) {
@@ -212,10 +218,11 @@ function followSuppression(input: AudioNode, output: AudioNode, suppression: { f
     );
 }
 
-// Through an element: only those can be sent to the chosen speakers.
-function followMonitoring(voice: AudioNode) {
+// Through an element: only those can be sent to the chosen speakers. Whoever tries the microphone in a voice channel has
+// two open, which would sound hollow together: the newer is heard.
+function followMonitoring(voice: AudioNode, stream: MediaStream) {
     watch(
-        monitoring,
+        () => monitoring.value && openMicrophones.at(-1)?.stream === stream,
         (on, _, onCleanup) => {
             if (!on) return;
             const heard = new MediaStreamAudioDestinationNode(voice.context as AudioContext);

@@ -6,6 +6,8 @@ import { voiceSettings } from "./settings";
 
 const BITS_A_SECOND = { normal: 48_000, high: 96_000, studio: 128_000 };
 const BUFFERED_MILLISECONDS = { fast: null, balanced: 60, steady: 160 };
+/** The engine keeps a stream for five seconds after its last sound. */
+const STREAM_IS_KEPT = 6000;
 
 /** Runs `tune` now and after every change of the settings, until the returned function is called. */
 export function onTuning(tune: () => void): () => void {
@@ -14,6 +16,11 @@ export function onTuning(tune: () => void): () => void {
 }
 
 const speakers = () => devicesOf("audiooutput").get(voiceSettings.outputDevice) ?? "";
+
+let pulledOut = { id: "", at: 0 };
+watch(speakers, (id, before) => {
+    if (!id && voiceSettings.outputDevice) pulledOut = { id: before, at: performance.now() };
+});
 
 export async function tuneSender(sender: RTCRtpSender) {
     const parameters = sender.getParameters();
@@ -39,6 +46,9 @@ export async function applySink(element: HTMLMediaElement) {
     if (voiceSettings.outputDevice) await readDevices();
     const id = speakers();
     if (element.sinkId === id) return;
+    // The system has moved their stream to other speakers, where it would go on if they were used again at once.
+    const early = id === pulledOut.id ? pulledOut.at + STREAM_IS_KEPT - performance.now() : 0;
+    if (id && early > 0) return void setTimeout(applySink, early, element);
     await element
         .setSinkId(id)
         .catch(() => element.setSinkId(""))
