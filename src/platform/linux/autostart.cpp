@@ -12,18 +12,18 @@ namespace pexlo {
 namespace {
 
 // The next login has another environment: what makes this Pexlo the one that it is goes into the entry.
-std::string own_environment()
+std::vector<std::string> own_environment()
 {
-    std::string settings;
+    std::vector<std::string> settings;
     for (std::string name : {"PEXLO_SERVICE", "PEXLO_SERVICE_CA", "PEXLO_PC", "XDG_DATA_HOME"}) {
         const char* value = std::getenv(name.c_str());
         if (!value || !*value)
             continue;
         std::error_code ignored;
         auto text = name == "PEXLO_SERVICE" ? value : std::filesystem::absolute(value, ignored).string();
-        settings += in_quotes(name + "=" + text) + " ";
+        settings.push_back(name + "=" + text);
     }
-    return settings.empty() ? "" : "env " + settings;
+    return settings;
 }
 
 // The desktop starts what lies in one folder of the user's settings.
@@ -47,7 +47,7 @@ public:
                      "Name=Pexlo\n"
                      "Icon=net.pexlo.desktop\n"
                      "Exec=" +
-                     own_environment() + in_quotes(program_.string()) + " --background\n";
+                     command_line(program_, own_environment()) + " --background\n";
         if (read_file(file_) == entry) // as at most starts
             return {};
         return replace_file(file_, entry);

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "base/files.h"
+#include "platform/linux/desktop_entry.h"
 #include "platform/linux/services.h"
 
 namespace pexlo {
@@ -33,6 +34,11 @@ TEST(Autostart, TheDesktopStartsThisProgramInTheBackground)
     unsetenv("PEXLO_SERVICE");
     ASSERT_TRUE(autostart->set(false));
     EXPECT_FALSE(std::filesystem::exists(entry));
+
+    // A desktop that reads the first word as it stands looks for a program with two signs in its name.
+    ASSERT_TRUE(linux_autostart(home.path(), "/opt/100% games/pexlo")->set(true));
+    EXPECT_THAT(read_file(entry), testing::Optional(testing::HasSubstr(
+                                      "\nExec=env \"/opt/100%% games/pexlo\" --background\n")));
 }
 
 }

@@ -40,8 +40,6 @@ std::string link_line()
     return fmt::format("{}{}", link_key, entry_name);
 }
 
-}
-
 // What the quotes leave special comes after a backslash, and every backslash is doubled because the file's
 // texts have escapes of their own.
 std::string in_quotes(const std::string& word)
@@ -57,13 +55,22 @@ std::string in_quotes(const std::string& word)
     return text + '"';
 }
 
+}
+
+std::string command_line(const Path& program, const std::vector<std::string>& settings)
+{
+    // GLib looks for the first word before it reads "%%" as "%", and would not find it.
+    std::string command = !settings.empty() || program.string().contains('%') ? "env " : "";
+    for (const auto& setting : settings)
+        command += in_quotes(setting) + " ";
+    return command + in_quotes(program.string());
+}
+
 std::string menu_entry(const Path& program)
 {
     std::string plain;
     for (char character : program.string())
         plain.append(character == '\\' ? 2 : 1, character);
-    // GLib looks for the first word before it reads "%%" as "%", and would not find it.
-    auto command = (plain.contains('%') ? "env " : "") + in_quotes(program.string());
     return fmt::format("[Desktop Entry]\n"
                        "Type=Application\n"
                        "Name=Pexlo\n"
@@ -78,7 +85,7 @@ std::string menu_entry(const Path& program)
                        "[Desktop Action uninstall]\n"
                        "Name=Remove Pexlo\n"
                        "Exec={1} --uninstall\n",
-                       plain, command);
+                       plain, command_line(program));
 }
 
 std::optional<Path> program_of_entry(std::string_view entry)

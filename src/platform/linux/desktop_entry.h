@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/files.h"
 
@@ -14,8 +15,9 @@ class Autostart;
 
 inline constexpr std::string_view entry_name = "net.pexlo.desktop.desktop";
 
-// One word of an entry's command line.
-std::string in_quotes(const std::string& word);
+// An entry's command line, without the program's arguments. The settings stand in its environment:
+// "NAME=value".
+std::string command_line(const Path& program, const std::vector<std::string>& settings = {});
 
 // The entry of the menu and of the desktop, and the program that such a text names.
 std::string menu_entry(const Path& program);
