@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { LinkHostStatus, ShareSource } from "@/bridge";
-import { controllerLine, stateLine, tilesOf, type Asked } from "./wording";
+import { controllerLine, stateLine, switchLine, tilesOf, type Asked } from "./wording";
 
 test("the state line says the most pressing thing", () => {
     const on = { enabled: true, encoderInstalled: true, running: true, source: { kind: "window", app: "game", title: "" } };
@@ -15,6 +15,14 @@ test("the state line says the most pressing thing", () => {
         [{}, null, "On - show this PC on a device below, or open Pexlo Link on your TV"],
     ];
     for (const [status, pending, line] of cases) expect(stateLine({ ...on, ...status } as LinkHostStatus, pending)).toBe(line);
+});
+
+test("the switch tells when the next start will be another", () => {
+    const line = (enabled: boolean, auto: boolean) => switchLine({ enabled, auto } as LinkHostStatus);
+    expect(line(true, false)).toMatch(/^On for now.* it is off/);
+    expect(line(false, true)).toMatch(/^Off for now.* it is on/);
+    expect(line(true, true)).toMatch(/whenever Pexlo starts/);
+    expect(line(false, false)).toBe(line(true, true));
 });
 
 test("playing is offered only where games see the controller", () => {

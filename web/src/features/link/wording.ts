@@ -28,6 +28,13 @@ export function stateMark({ error, enabled, streaming }: LinkHostStatus) {
     return error ? "warn" : !enabled ? "off" : streaming ? "live" : "on";
 }
 
+/** One of the user's devices switches the link for as long as Pexlo runs; the switch itself decides for its starts too. */
+export function switchLine({ enabled, auto }: LinkHostStatus) {
+    if (enabled && !auto) return "On for now: when Pexlo starts again, it is off. To keep it on, switch it off and on.";
+    if (!enabled && auto) return "Off for now: when Pexlo starts again, it is on. To keep it off, switch it on and off.";
+    return "This PC is offered to your TVs and phone whenever Pexlo starts. Off: nothing is offered and nothing is listened for.";
+}
+
 export function controllerLine({ pointerNow, virtualController }: LinkHostStatus) {
     if (pointerNow)
         return `The TV's controller moves the pointer.${virtualController ? " Hold Back and Start for a second to play instead." : ""}`;
