@@ -44,7 +44,7 @@ export const play: SettingsSection = {
             about: "A program you have used for a few minutes is added when the files beside it are the ones games carry.",
         }),
         programToggle("ratePrompts", true, "Ask me to rate a game", {
-            about: "A small card after a longer session, at most once for each game.",
+            about: "A small card after you have played it for the first time, and never a second one.",
         }),
     ],
 };
