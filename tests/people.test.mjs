@@ -115,17 +115,38 @@ test("what somebody types about themselves waits until it is saved, also while t
     await until(async () => (await main.invoke("account_read")).bio === words, "the text to be saved");
 });
 
+async function goToTheBrowserAndBack() {
+    await main.invoke("chat_open", { username: "kora" }); // takes the keyboard, as a browser does
+    await pexlo.window("chat-kora");
+    await until(() => main.evaluate(() => !document.hasFocus()), "the keyboard to be elsewhere");
+    await main.invoke("window_show");
+}
+
 test("a plan that was bought in the browser is there when its buyer comes back", async () => {
     await main.click("text=Premium");
     await main.see("You use Pexlo for free");
     const plan = await main.invoke("premium_overview");
     const bought = { ...plan, active: true, plan: plan.plans[0].plan };
     service.peer.script({ on: "GET A/app/premium", body: bought, times: 10 });
-    await main.invoke("chat_open", { username: "kora" }); // takes the keyboard, as a browser does
-    await pexlo.window("chat-kora");
-    await until(() => main.evaluate(() => !document.hasFocus()), "the keyboard to be elsewhere");
-    await main.invoke("window_show");
+    await goToTheBrowserAndBack();
     await main.see("This is yours");
+});
+
+test("so is an account that was linked there, and a service that is away then takes nothing from the page", async () => {
+    await main.click('nav[aria-label="Places"] button::-p-text(Settings)');
+    await main.click('nav[aria-label="Settings"] button::-p-text(Linked accounts)');
+    await main.page.waitForSelector('[aria-label="Link Xbox"]');
+    const on = "GET A/app/accounts";
+    const link = (answer) => ({ ...answer, linked: [...answer.linked, { provider: "XBOX", accountName: "MiraX" }] });
+    service.peer.script({ on, change: link });
+    await goToTheBrowserAndBack();
+    await main.see("MiraX");
+    service.peer.script({ on, status: 502, times: 2 });
+    const asked = service.peer.request(on);
+    await goToTheBrowserAndBack();
+    await asked;
+    await assert.rejects(main.invoke("account_libraries")); // the page's own answer came before
+    await main.see("MiraX");
 });
 
 function download(address) {

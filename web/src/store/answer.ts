@@ -1,6 +1,6 @@
 // What a view asks the program for when it opens.
 
-import { ref, shallowRef } from "vue";
+import { onScopeDispose, ref, shallowRef } from "vue";
 import { errorText } from "@/text/errors";
 
 /** Asks at once, and again whenever `read` is called: an answer stays until the next one, beside the problem of a later
@@ -20,4 +20,12 @@ export function useAnswer<T>(ask: () => Promise<T>, sentenceOf: (failure: unknow
     void read();
 
     return { answer, problem, read };
+}
+
+/** For what people change in the browser: whoever comes back from there sees it. */
+export function useAnswerAfterReturn<T>(ask: () => Promise<T>) {
+    const latest = useAnswer(ask);
+    addEventListener("focus", latest.read);
+    onScopeDispose(() => removeEventListener("focus", latest.read));
+    return latest;
 }

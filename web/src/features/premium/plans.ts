@@ -1,16 +1,9 @@
 // The user's membership, as the service tells it.
 
-import { onScopeDispose } from "vue";
 import { invoke, type PremiumOverview } from "@/bridge";
-import { useAnswer } from "@/store";
+import { useAnswerAfterReturn } from "@/store";
 
-export function usePlans() {
-    const plans = useAnswer(() => invoke("premium_overview"));
-    // Plans are bought in the browser: whoever comes back from there sees theirs.
-    addEventListener("focus", plans.read);
-    onScopeDispose(() => removeEventListener("focus", plans.read));
-    return plans;
-}
+export const usePlans = () => useAnswerAfterReturn(() => invoke("premium_overview"));
 
 /** "Pexlo+ until 1 June 2027". */
 export function planLine({ active, plan, plans, until }: PremiumOverview) {
