@@ -20,6 +20,7 @@ constexpr std::size_t bytes_of(std::int64_t frames)
 
 constexpr auto longest_backlog = frames_in(Milliseconds(200)), kept_backlog = frames_in(Milliseconds(50));
 constexpr auto longest_owed = frames_in(Milliseconds(25)), longest_pause = frames_in(Minutes(1));
+constexpr Milliseconds between_looks = Seconds(1);
 
 }
 
@@ -54,7 +55,21 @@ std::string SoundPacer::take_due(Milliseconds now)
     if (due - taken > longest_owed)
         frames.resize(bytes_of(taken = due));
     sent_ += taken;
+    catch_up(now);
     return frames;
+}
+
+// Whatever follows a sound that came late, in whose place silence was sent, would be late too. A little of
+// that stays: the next one that is late does no harm then.
+void SoundPacer::catch_up(Milliseconds now)
+{
+    always_waiting_ = std::min(always_waiting_, queue_.size());
+    if (now - looked_at_ < between_looks)
+        return;
+    if (always_waiting_ > bytes_of(kept_backlog + longest_owed))
+        queue_.erase(0, always_waiting_ - bytes_of(kept_backlog));
+    always_waiting_ = SIZE_MAX;
+    looked_at_ = now;
 }
 
 }

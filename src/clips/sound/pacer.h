@@ -11,7 +11,7 @@ namespace pexlo {
 // passed. What fails to come is silence, and what piles up is dropped.
 class SoundPacer {
 public:
-    explicit SoundPacer(Milliseconds start) : start_(start) {}
+    explicit SoundPacer(Milliseconds start) : start_(start), looked_at_(start) {}
 
     void add(std::string_view frames) { queue_ += frames; }
     // These have just been heard: what is missing before them was silence.
@@ -20,10 +20,13 @@ public:
 
 private:
     std::int64_t due(Milliseconds now);
+    void catch_up(Milliseconds now);
 
     Milliseconds start_;
     std::int64_t sent_ = 0; // frames
     std::string queue_;
+    std::size_t always_waiting_ = SIZE_MAX; // bytes, since it was last looked at
+    Milliseconds looked_at_;
 };
 
 }

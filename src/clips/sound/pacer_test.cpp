@@ -24,4 +24,30 @@ TEST(SoundPacer, SendsAsMuchAsTimeHasPassed)
     EXPECT_EQ(at(8 * 3600 * 1000 + 100), lasting(100, 0));
 }
 
+TEST(SoundPacer, CatchesUpWithASoundThatCameLate)
+{
+    auto half = [](int number) { return std::string(50 * 192, static_cast<char>(number)); };
+    auto piece = [&](int number) { return half(number) + half(number); };
+    SoundPacer pacer(Milliseconds(0));
+    auto at = [&](int number) { return pacer.take_due(Milliseconds(number * 100)); };
+    EXPECT_EQ(at(1), piece(0));
+    pacer.add(piece(1));
+    for (int number = 2; number < 30; ++number) {
+        pacer.add(piece(number));
+        EXPECT_EQ(at(number), number <= 20 ? piece(number - 1) : half(number - 1) + half(number));
+    }
+}
+
+TEST(SoundPacer, DropsNothingOfASoundInLargePieces)
+{
+    SoundPacer pacer(Milliseconds(0));
+    std::string sent;
+    for (int now = 0; now < 5000; now += 20) {
+        if (now % 100 == 0)
+            pacer.add(std::string(100 * 192, 'a'));
+        sent += pacer.take_due(Milliseconds(now));
+    }
+    EXPECT_EQ(sent, std::string(4980 * 192, 'a'));
+}
+
 }
