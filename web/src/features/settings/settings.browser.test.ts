@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { barriers, squeezed, useBrowser } from "../../../tests/page";
+import { barriers, openBeside, squeezed, useBrowser } from "../../../tests/page";
 
 const open = useBrowser();
 
@@ -143,8 +143,28 @@ it("keeps a sound of the user's own, and says what is wrong with one", async () 
     await page.getByText("That file is 1.5 MB; a sound can be up to 1 MB.").waitFor();
     await choose("long.wav", tone(9.4));
     await page.getByText("That sound is 9 seconds; it can be up to 8.").waitFor();
+    await choose("whole.wav", tone(8.01)); // as a sound of 8 seconds comes out of many files
+    await page.getByText("whole.wav").waitFor();
     await choose("bell.wav", tone(0.2));
     await page.getByText("bell.wav").waitFor();
+
+    // A call's window plays it too, and knows the file that had the same name before.
+    const beside = await openBeside(page);
+    await openPage(beside, "Sounds");
+    const length = () =>
+        beside.evaluate(
+            () =>
+                new Promise<number>((resolve) => {
+                    AudioBufferSourceNode.prototype.start = function () {
+                        resolve(this.buffer!.duration);
+                    };
+                    document.querySelector<HTMLElement>('[aria-label="Play: Somebody names you"]')!.click();
+                }),
+        );
+    expect(await length()).toBeCloseTo(0.2);
+    await choose("bell.wav", tone(0.5));
+    await expect.poll(length).toBeCloseTo(0.5);
+    await beside.close();
 
     await page.reload();
     await openPage(page, "Sounds");

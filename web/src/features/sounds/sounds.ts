@@ -5,7 +5,7 @@ import { watch } from "vue";
 import { SOUNDS, soundSettings, type SoundSettings } from "./settings";
 import { playTune, TUNES, type SoundId } from "./tones";
 
-const MOST_BYTES = 1_000_000;
+const MOST_MEGABYTES = 1;
 const MOST_SECONDS = 8;
 
 interface SoundFile {
@@ -18,7 +18,6 @@ let store: ReturnType<typeof createStore> | undefined;
 const files = () => (store ??= createStore("pexlo-sounds", "custom"));
 // As texts inside scripts: the page may load scripts of its own, but no other files.
 const spoken = import.meta.glob<string>("./speech/*.mp3", { query: "?inline", import: "default" });
-const decoded = new Map<string, AudioBuffer>();
 
 /** Plays the sound as the user wants to hear it. */
 export async function playSound(id: SoundId) {
@@ -42,9 +41,9 @@ export async function previewSound(id: SoundId, pack: SoundSettings["pack"]) {
 
 /** Takes the user's own file for a sound; answers what is wrong with it, or null. */
 export async function setCustomSound(id: SoundId, file: File) {
-    if (file.size > MOST_BYTES) {
-        return `That file is ${(file.size / 1_000_000).toFixed(1)} MB; a sound can be up to ${MOST_BYTES / 1_000_000} MB.`;
-    }
+    // As large and as long as people read it: a sound of 8 seconds may come out of its file a few samples longer.
+    const megabytes = (file.size / 1_000_000).toFixed(1);
+    if (Number(megabytes) > MOST_MEGABYTES) return `That file is ${megabytes} MB; a sound can be up to ${MOST_MEGABYTES} MB.`;
     const data = await file.arrayBuffer();
     let sound: AudioBuffer;
     try {
@@ -52,33 +51,26 @@ export async function setCustomSound(id: SoundId, file: File) {
     } catch {
         return "That file is not a sound this can play. An MP3, WAV, OGG or M4A file works.";
     }
-    if (sound.duration > MOST_SECONDS) {
-        return `That sound is ${Math.round(sound.duration)} seconds; it can be up to ${MOST_SECONDS}.`;
-    }
+    const seconds = Math.round(sound.duration);
+    if (seconds > MOST_SECONDS) return `That sound is ${seconds} seconds; it can be up to ${MOST_SECONDS}.`;
     try {
         await set(id, { name: file.name, type: file.type, data } satisfies SoundFile, files());
     } catch {
         return "This window could not keep the file.";
     }
     soundSettings.custom[id] = file.name.slice(0, 120);
-    decoded.set(`custom:${id}`, sound);
     return null;
 }
 
 export async function clearCustomSound(id: SoundId) {
     await del(id, files()).catch(() => {});
-    decoded.delete(`custom:${id}`);
     delete soundSettings.custom[id];
 }
 
+// Read anew each time: another window may have put a new file in place of one with the same name.
 async function soundFile(source: "custom" | "speech", id: SoundId) {
-    const key = `${source}:${id}`;
-    if (!decoded.has(key)) {
-        const data = source === "custom" ? (await get<SoundFile>(id, files()))?.data : await spokenClip(id);
-        if (!data) return null;
-        decoded.set(key, await graph().context.decodeAudioData(data.slice(0)));
-    }
-    return decoded.get(key)!;
+    const data = source === "custom" ? (await get<SoundFile>(id, files()))?.data : await spokenClip(id);
+    return data ? graph().context.decodeAudioData(data) : null;
 }
 
 async function spokenClip(id: SoundId) {
@@ -145,6 +137,3 @@ watch(
         made.clips.gain.value = volume / 100;
     },
 );
-
-// Another window may have put a new file in place of a known one.
-globalThis.addEventListener?.("storage", ({ key }) => key === "pexlo.sounds" && decoded.clear());
