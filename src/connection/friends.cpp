@@ -31,13 +31,21 @@ Friends::Friends(Core& core) : core_(core)
         last_.set(std::nullopt);
         seen_.set(std::nullopt);
     });
+    // Who begins to play from now on is to be shown, and the first look only learns what goes on.
+    core.app->settings_changed.listen([this](const Settings& before, const Settings& now) {
+        if (now.friendToasts && !before.friendToasts)
+            core_.clock->ring(toasts_switched_on_);
+    });
 }
 
 void Friends::begin()
 {
     core_.run([this] {
         name_thread("pexlo-friends");
-        while (core_.clock->wait(core_.app->settings.copy().friendToasts ? with_toasts : without_toasts))
+        auto pause = [this] {
+            return core_.app->settings.copy().friendToasts ? with_toasts : without_toasts;
+        };
+        while (core_.clock->wait(pause(), toasts_switched_on_) != Clock::Woke::Stopping)
             refresh();
     });
 }

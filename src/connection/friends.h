@@ -35,6 +35,7 @@ private:
     Guarded<std::optional<Answer>> last_;
     // Who played what since when, as of the last look; none when the next look is a first one.
     Guarded<std::optional<std::set<std::string>>> seen_;
+    Bell toasts_switched_on_;
 };
 
 }

@@ -115,6 +115,25 @@ TEST_F(FriendsTest, AsksOnlyForWhoWantsToKnowOrIsSeen)
     }
 }
 
+TEST_F(FriendsTest, WhoSwitchesTheNotesOnMissesNobodyFromThenOn)
+{
+    auto want_toasts = [this](bool on) {
+        core->app->change_settings([on](Settings& settings) { settings.friendToasts = on; });
+    };
+    want_toasts(false);
+    core->connection->friends->begin();
+    clock->await_sleepers(1);
+    playing({{"before", 5}});
+    looks();
+    want_toasts(true);
+    clock->await_sleepers(1);
+    EXPECT_EQ(looks(), 1);
+    playing({{"after", 5}});
+    pass(Seconds(45));
+    clock->await_sleepers(1);
+    EXPECT_THAT(new_toasts(), testing::ElementsAre("45 after"));
+}
+
 TEST_F(FriendsTest, ThePageGetsAnAnswerOfTheLastHalfMinute)
 {
     auto& friends = *core->connection->friends;
