@@ -171,3 +171,24 @@ test("what follows the system follows the desktop's own choices", async () => {
         await another.stop();
     }
 });
+
+test("notes that were dragged away over a game come back to the corner that is chosen", async () => {
+    const dragged = async () => (await main.invoke("overlay_settings")).settings.notesAt;
+    const corners = () => main.page.$$eval('[aria-label="Where"] .on', (chosen) => chosen.map((corner) => corner.innerText));
+    const comeBackBy = async (selector) => {
+        const { settings } = await main.invoke("overlay_settings");
+        await main.invoke("overlay_settings_set", { settings: { ...settings, notesAt: [0.5, 1] } });
+        await openPage("Appearance");
+        await openPage("Notifications");
+        await until(async () => !(await corners()).length, "no corner to be chosen");
+        await press(selector);
+        await until(async () => !(await dragged()), "the notes to be back");
+        await until(async () => (await corners()).length, "their corner");
+    };
+    await comeBackBy('[aria-label="Where"] button::-p-text(Top right)');
+    assert.deepEqual(await corners(), ["Top right"]);
+    await comeBackBy('[aria-label="Where"] button::-p-text(Top left)');
+    assert.deepEqual(await corners(), ["Top left"]);
+    await comeBackBy(".settings .reset");
+    assert.deepEqual(await corners(), ["Top right"]);
+});

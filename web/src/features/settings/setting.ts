@@ -42,6 +42,8 @@ export interface Setting {
     slot?: string;
     /** What a reset gives back to the program, if that keeps it. */
     atFirst?: Partial<Settings>;
+    /** What else a reset does. */
+    reset?: () => void;
     /** It is not there just now. */
     hidden?: () => boolean;
     /** It has no effect just now. */

@@ -1,8 +1,11 @@
 // How Pexlo looks and reads.
 
+import { computed } from "vue";
 import { prefs } from "@/prefs";
 import { PREFS } from "@/prefs/record";
-import { programToggle, settingsOf, type SettingsSection } from "../setting";
+import { tellFailure } from "@/store";
+import { programToggle, settingsOf, type Setting, type SettingsSection } from "../setting";
+import { overlay, putNotesBack } from "./overlay";
 
 const access = settingsOf(PREFS.accessibility, () => prefs.accessibility);
 const words = settingsOf(PREFS.language, () => prefs.language);
@@ -157,14 +160,33 @@ export const notesWhen: SettingsSection = {
     ],
 };
 
+const corner = popup.choice("position", "Where", [
+    ["top-left", "Top left"],
+    ["top-right", "Top right"],
+]);
+const toTheirCorner = () => void putNotesBack().catch((failure) => tellFailure(failure));
+
+// Over a game they can be dragged anywhere; then they are in neither corner until one is chosen.
+const where: Setting = {
+    ...corner,
+    get about() {
+        return overlay.notesAt ? "Where you dragged them over a game." : undefined;
+    },
+    value: computed({
+        get: () => (overlay.notesAt ? null : corner.value.value),
+        set(position) {
+            corner.value.value = position;
+            toTheirCorner();
+        },
+    }),
+    reset: toTheirCorner,
+};
+
 export const noteLooks: SettingsSection = {
     title: "How they look",
     settings: [
         { label: "See a real one", slot: "example", about: "It appears over everything, as it will." },
-        popup.choice("position", "Where", [
-            ["top-left", "Top left"],
-            ["top-right", "Top right"],
-        ]),
+        where,
         popup.slider("seconds", "Stays for", { unit: " s" }),
         popup.choice("shape", "Corners", [
             ["square", "Square"],

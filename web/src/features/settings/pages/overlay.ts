@@ -57,6 +57,14 @@ export async function saveOverlay() {
     }
 }
 
+/** From where they were dragged, the notes go back to their corner. */
+export async function putNotesBack() {
+    await readOverlay();
+    if (!overlay.notesAt) return;
+    overlay.notesAt = null;
+    await saveOverlay();
+}
+
 /** Nobody waits for the pause after the last change any more. */
 export function endOverlayChanges() {
     if (saving) void saveOverlay();
