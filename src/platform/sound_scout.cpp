@@ -13,8 +13,8 @@ constexpr std::size_t most_programs = 40;
 
 class Scout final : public SoundCapture {
 public:
-    Scout(const Platform& system, Clock& clock, Voices voices)
-        : system_(system), clock_(clock), voices_(voices)
+    Scout(const Platform& system, Clock& clock, VoicesChoice voices)
+        : system_(system), clock_(clock), voices_(std::move(voices))
     {}
 
     bool read(std::string& frames, Milliseconds time) override
@@ -57,7 +57,7 @@ private:
         if (playing.empty() && programs_.empty())
             return;
         auto now = clock_.uptime();
-        OtherPrograms others(*system_.processes, voices_);
+        OtherPrograms others(*system_.processes, *voices_);
         std::erase_if(failed_, [&](const auto& one) { return now - one.second > until_tried_again; });
         for (auto root : others.roots_of(playing)) {
             if (auto known = programs_.find(root); known != programs_.end())
@@ -92,7 +92,7 @@ private:
 
     const Platform system_;
     Clock& clock_;
-    const Voices voices_;
+    const VoicesChoice voices_;
     Milliseconds next_look_{0};
     std::map<ProcessId, Program> programs_;
     std::map<ProcessId, Milliseconds> failed_;
@@ -101,9 +101,11 @@ private:
 
 }
 
-std::unique_ptr<SoundCapture> capture_other_programs(const Platform& system, Clock& clock, Voices voices)
+std::unique_ptr<SoundCapture> capture_other_programs(const Platform& system, Clock& clock,
+                                                     VoicesChoice voices)
 {
-    return system.sound->capture_output() ? std::make_unique<Scout>(system, clock, voices) : nullptr;
+    return system.sound->capture_output() ? std::make_unique<Scout>(system, clock, std::move(voices))
+                                          : nullptr;
 }
 
 }

@@ -1,7 +1,9 @@
 // Which programs a sound belongs to, by who started whom.
 #pragma once
 
+#include <atomic>
 #include <map>
+#include <memory>
 #include <set>
 #include <span>
 
@@ -13,7 +15,8 @@ namespace pexlo {
 // user's, a test version) one that plays something goes first.
 std::optional<ProcessId> discord_root(Processes& processes, std::span<const ProcessId> playing = {});
 
-enum class Voices { Heard, LeftOut }; // of programs that people talk through
+enum class Voices { Heard, LeftOut };                      // of programs that people talk through
+using VoicesChoice = std::shared_ptr<std::atomic<Voices>>; // may change while one listens
 
 // The running programs at one moment, apart from Pexlo and, on request, the voice programs.
 class OtherPrograms {

@@ -53,7 +53,8 @@ TEST_F(OtherProgramsTest, TheScoutFollowsWhoPlays)
     auto system = pc.platform();
     system.sound = sound;
     ManualClock clock;
-    auto scout = capture_other_programs(system, clock, Voices::LeftOut);
+    auto voices = std::make_shared<std::atomic<Voices>>(Voices::LeftOut);
+    auto scout = capture_other_programs(system, clock, voices);
     auto read_after = [&](Milliseconds time) {
         clock.advance(time);
         std::string frames;
@@ -64,6 +65,11 @@ TEST_F(OtherProgramsTest, TheScoutFollowsWhoPlays)
     sound->processes.set({3, 4, 7, 10});
     read_after({});
     EXPECT_THAT(sound->captures.copy(), ElementsAre(Key("only 4"), Key("only 6")));
+    *voices = Voices::Heard;
+    read_after(Seconds(1));
+    EXPECT_THAT(sound->captures.copy(), ElementsAre(Key("only 11"), Key("only 4"), Key("only 6")));
+    *voices = Voices::LeftOut;
+    read_after(Seconds(1));
     sound->captures.set({{"only 4", lasting(1, 1)}, {"only 6", lasting(1, 2)}});
     EXPECT_EQ(read_after({}), lasting(1, 3));
 
@@ -75,7 +81,7 @@ TEST_F(OtherProgramsTest, TheScoutFollowsWhoPlays)
     EXPECT_THAT(sound->captures.copy(), testing::IsEmpty());
 
     sound->absent = true;
-    EXPECT_FALSE(capture_other_programs(system, clock, Voices::Heard));
+    EXPECT_FALSE(capture_other_programs(system, clock, voices));
 }
 
 }

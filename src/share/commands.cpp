@@ -48,10 +48,10 @@ Result<> share_stop(Core& core, const WindowPtr& window)
 
 Result<> share_encoder(Core& core, const WindowPtr& window, std::optional<bool> encoded,
                        std::optional<std::uint32_t> kbps, std::optional<bool> high, std::optional<bool> key,
-                       std::optional<bool> follow)
+                       std::optional<bool> follow, std::optional<bool> leave_voice_out)
 {
     TRY(require_sharing(core, window));
-    core.share->wish(window->label(), {encoded, high, key, follow, kbps});
+    core.share->wish(window->label(), {encoded, high, key, follow, leave_voice_out, kbps});
     return {};
 }
 

@@ -15,6 +15,11 @@ constexpr auto was_stopped = "Sharing was stopped.";
 constexpr int jpeg_quality = 80;
 constexpr std::size_t most_untaken_sound = 50; // pieces: about a second
 
+Voices voices_of(bool left_out)
+{
+    return left_out ? Voices::LeftOut : Voices::Heard;
+}
+
 bool can_share(std::string_view label)
 {
     return label == "main" || (label.starts_with("call-") && label != "call-toast");
@@ -29,6 +34,7 @@ struct Share::Running {
     EncoderWishes wishes;
     std::unique_ptr<CaptureThread> pictures;
     std::unique_ptr<SoundThread> sound;
+    VoicesChoice voices = std::make_shared<std::atomic<Voices>>(Voices::Heard); // in the sound
 };
 
 Result<ShareStarted> Share::start(const WindowPtr& window, std::uint64_t call, ShareRequest request)
@@ -49,8 +55,9 @@ Result<ShareStarted> Share::start(const WindowPtr& window, std::uint64_t call, S
         return std::unexpected(pictures.error());
     }
     std::unique_ptr<SoundThread> sound;
+    *share->voices = voices_of(request.leave_voices_out);
     if (request.sound)
-        sound = spawn_share_audio_thread(core_, target, request.leave_voices_out,
+        sound = spawn_share_audio_thread(core_, target, share->voices,
                                          [channel = request.sound](std::string_view frames) {
                                              if (channel->untaken() < most_untaken_sound)
                                                  channel->send_text('"' + base64_encode(frames) + '"');
@@ -100,6 +107,8 @@ void Share::wish(std::string_view label, const EncoderWishes& wishes)
             kept.*flag = wishes.*flag;
     if (wishes.kbps)
         kept.kbps = wishes.kbps;
+    if (wishes.leave_voices_out)
+        *running_->voices = voices_of(*wishes.leave_voices_out);
     if (running_->pictures)
         running_->pictures->follow_clicks(kept.follow.value_or(false));
 }

@@ -23,7 +23,7 @@ struct ShareRequest {
 
 // What a page wishes of the encoding; an absent one stays as it was.
 struct EncoderWishes {
-    std::optional<bool> encoded, high, key, follow;
+    std::optional<bool> encoded, high, key, follow, leave_voices_out;
     std::optional<std::uint32_t> kbps;
 };
 

@@ -200,4 +200,26 @@ TEST_F(ShareTest, AWindowBringsItsOwnSoundUnlessTheCallIsInIt)
 
 }
 
+TEST_F(ShareTest, VoicesLeaveAndJoinAScreensSoundWhileItIsShared)
+{
+    pc.processes->running.push_back({"discord", 9});
+    sound->processes.set({7, 9});
+    auto heard = [this] {
+        std::vector<std::string> programs;
+        for (const auto& [program, frames] : sound->captures.copy())
+            if (program != "output")
+                programs.push_back(program);
+        return programs;
+    };
+    frames = std::make_shared<FakeChannel>();
+    ASSERT_TRUE(
+        core.share->start(kora, 1, {"m:1", {720, 30}, frames, std::make_shared<FakeChannel>(), true}));
+    for (bool left_out : {false, true, false}) {
+        core.share->wish("call-kora", {.leave_voices_out = left_out});
+        auto expected =
+            left_out ? std::vector<std::string>{"only 7"} : std::vector<std::string>{"only 7", "only 9"};
+        await([&] { return clock->advance(Seconds(1)), heard() == expected; });
+    }
+}
+
 }

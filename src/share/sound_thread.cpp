@@ -7,11 +7,10 @@ namespace pexlo {
 
 namespace {
 
-std::unique_ptr<SoundCapture> open_sound(Core& core, const ShareTarget& target, bool leave_voices_out)
+std::unique_ptr<SoundCapture> open_sound(Core& core, const ShareTarget& target, VoicesChoice voices)
 {
     if (target.source.kind == CaptureSource::Kind::Monitor)
-        return capture_other_programs(core.system, *core.clock,
-                                      leave_voices_out ? Voices::LeftOut : Voices::Heard);
+        return capture_other_programs(core.system, *core.clock, std::move(voices));
     // Not of Pexlo's own windows, nor of the terminal that started it.
     if (!target.process ||
         !OtherPrograms(*core.system.processes, Voices::Heard).may_be_heard(*target.process))
@@ -22,10 +21,10 @@ std::unique_ptr<SoundCapture> open_sound(Core& core, const ShareTarget& target, 
 }
 
 std::unique_ptr<SoundThread> spawn_share_audio_thread(Core& core, const ShareTarget& target,
-                                                      bool leave_voices_out,
+                                                      VoicesChoice voices,
                                                       std::function<void(std::string_view frames)> on_piece)
 {
-    auto capture = open_sound(core, target, leave_voices_out);
+    auto capture = open_sound(core, target, std::move(voices));
     if (!capture)
         return nullptr;
     return std::make_unique<SoundThread>(

@@ -4,6 +4,7 @@
 #include <functional>
 #include <thread>
 
+#include "platform/whose_sound.h"
 #include "share/sources.h"
 
 namespace pexlo {
@@ -15,7 +16,7 @@ using SoundThread = std::jthread;
 // talking. `on_piece` gets about 20 ms at a time in the form of platform/sound.h, and nothing while nothing
 // plays. Null when no sound can be captured.
 std::unique_ptr<SoundThread> spawn_share_audio_thread(Core& core, const ShareTarget& target,
-                                                      bool leave_voices_out,
+                                                      VoicesChoice voices,
                                                       std::function<void(std::string_view frames)> on_piece);
 
 }

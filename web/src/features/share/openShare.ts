@@ -1,6 +1,6 @@
 // From the picker's choice to a stream for a call.
 
-import { effectScope, watch } from "vue";
+import { effectScope, watchEffect } from "vue";
 import { prefs } from "@/prefs";
 import { nativeBackend, tellEncoder, type ShareBackend } from "./backend";
 import { pageThreadWay, workerWay } from "./canvasWays";
@@ -107,11 +107,7 @@ export async function openShare(
             throw new ShareError(stopped ? "Sharing was stopped." : "The picture of the screen could not be sent from here.");
         video.contentHint = "detail";
         following.run(() =>
-            watch(
-                () => prefs.screen.followClicks,
-                (follow) => tellEncoder({ follow }),
-                { immediate: true },
-            ),
+            watchEffect(() => tellEncoder({ follow: prefs.screen.followClicks, leaveVoiceOut: prefs.screen.leaveVoiceOut })),
         );
         const stream = new MediaStream(sound ? [video, sound.track] : [video]);
         return { stream, sound: sound !== null, carry: (sender: RTCRtpSender) => way?.carry?.(sender), stop };

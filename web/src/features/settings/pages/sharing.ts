@@ -56,7 +56,7 @@ export const screen: SettingsSection[] = [
         title: "When something is wrong",
         settings: [
             screenSettings.toggle("compatible", SCREEN_CHOICES.compatible, {
-                about: "Slower, for graphics cards that show the others a black or broken picture.",
+                about: "Slower, for graphics cards that show the others a black or broken picture. Counts from the next share.",
             }),
             screenSettings.toggle("stats", SCREEN_CHOICES.stats, {
                 about: "Frames, size and rate in a corner of the shared picture.",
