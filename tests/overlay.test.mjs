@@ -130,6 +130,30 @@ for (const compositor of [false, true])
             await until(async () => !(await find("Pexlo.overlay")), "the panel to make way");
         });
 
+        test("clicks reach the game where a message's note was, until the next message", async () => {
+            await mira.pexlo.notesStay(3); // on its page; its window stays
+            await mira.main.invoke("notification_style_set", { seconds: 30, left: false, overGames: true });
+            const write = () => mira.main.invoke("notification_test", { kind: "message" });
+            await write();
+            const note = await mira.pexlo.window("message-toast");
+            const [x, y] = await standsAbove(note, ".toast.shown");
+            await note.page.waitForSelector(".toast:not(.shown)");
+            gameSaw = "";
+            await until(async () => {
+                await xdotool(`mousemove ${x} ${y} click 1`);
+                return /ButtonPress/.test(gameSaw);
+            }, "the game to get a click");
+            assert.ok((await mira.pexlo.windows()).includes("message-toast"));
+
+            await write();
+            await note.page.waitForSelector(".toast.shown");
+            await until(async () => {
+                await xdotool(`mousemove ${x} ${y} click 1`);
+                return (await mira.pexlo.windows()).includes("chat-kora");
+            }, "the chat");
+            await xdotool(`windowactivate --sync ${game}`);
+        });
+
         test("a key hangs up, and the card goes", async () => {
             await xdotool("key F9");
             await Promise.all([mira.isLeftInPeace(), kora.isLeftInPeace()]);

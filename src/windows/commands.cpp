@@ -69,12 +69,13 @@ std::optional<MessageToast> message_toast_payload(Core& core)
     return core.toasts->message.copy();
 }
 
-// The note's page has measured its text.
-Result<> message_toast_size(Core& core, const WindowPtr& window, double height)
+// The note's page has measured its text. Once its card is gone, nobody means the window with a click.
+Result<> message_toast_size(Core& core, const WindowPtr& window, double height, std::optional<bool> gone)
 {
     if (window->label() != "message-toast" || !(height >= 60 && height <= 320))
         return rejected(400);
     core.toasts->fit_message(height);
+    window->set_click_through(gone.value_or(false));
     return {};
 }
 
