@@ -74,6 +74,17 @@ bool say_the_same(const VaultEntry& one, const VaultEntry& other)
     return facts(one) == facts(other);
 }
 
+// Whoever was told that a save failed tries it again, and means the same login. Gives the one that stays.
+const VaultEntry& take_last_once(VaultData& content)
+{
+    auto& last = content.entries.back();
+    auto& first = *std::ranges::find_if(content.entries,
+                                        [&](const VaultEntry& each) { return say_the_same(each, last); });
+    if (&first != &last)
+        content.entries.pop_back();
+    return first;
+}
+
 template <class Entries>
 auto find_entry(Entries& entries, std::string_view id) -> Result<decltype(entries.data())>
 {
@@ -153,15 +164,7 @@ Result<std::string> Vault::save_entry(EntryInput input, std::optional<SentBy> sh
             entry.sharedFrom = std::move(shared_from);
             entry.sharedFrom->at = now;
         }
-        id = entry.id;
-        // Whoever was told that a save failed tries it again, and means the same login.
-        if (input.id.empty() && unwritten_) {
-            auto first = std::ranges::find_if(
-                content.entries, [&](const VaultEntry& each) { return say_the_same(each, entry); });
-            id = first->id;
-            if (&*first != &entry)
-                content.entries.pop_back();
-        }
+        id = input.id.empty() && unwritten_ ? take_last_once(content).id : entry.id;
         return Edited::Yes;
     }));
     return id;
@@ -196,6 +199,8 @@ Result<std::size_t> Vault::import(std::vector<EntryInput> inputs)
                 break;
             }
             fill(**entry, input, now);
+            if (unwritten_)
+                take_last_once(content);
             ++taken;
         }
         return taken > 0 ? Edited::Yes : Edited::No;
