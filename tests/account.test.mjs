@@ -97,20 +97,20 @@ async function signInWithKeyring(t, keyring, prepare = () => {}) {
 async function restart(t, desk) {
     const pexlo = await start({ desk, service, data: join(desk.folder, "mira") });
     t.after(() => pexlo.stop());
-    return pexlo.window("main");
+    return { pexlo, main: await pexlo.window("main") };
 }
 
 test("a keyring that starts after the program is awaited", async (t) => {
     const { desk, pexlo } = await signInWithKeyring(t, "late");
     await pexlo.stop();
     await desk.endKeyring();
-    const main = await restart(t, desk);
+    const { main } = await restart(t, desk);
     await main.see("waiting for the keyring");
     await desk.openKeyring();
     await until(async () => (await main.invoke("app_state")).profile?.username === "mira", "the account");
 });
 
-test("the latest sign-in lasts though the keyring's question of the start stays open", async (t) => {
+test("the latest sign-in or sign-out lasts though the keyring's question of the start stays open", async (t) => {
     const { desk, pexlo } = await signInWithKeyring(t, true);
     await pexlo.stop();
     await desk.lockKeyring();
@@ -127,8 +127,17 @@ test("the latest sign-in lasts though the keyring's question of the start stays 
     await keptAnew(earlier);
     await asking.kill();
     await desk.lockKeyring();
-    const main = await restart(t, desk);
+    const { pexlo: later, main } = await restart(t, desk);
     await until(async () => (await main.invoke("app_state")).profile?.username === "kora", "the account");
+
+    await main.invoke("unpair");
+    await until(() => kept().includes('"device-token":""'), "the sign-out on the disk");
+    await later.kill();
+    await desk.endKeyring();
+    await desk.openKeyring(); // it still has the first sign-in
+    const { main: last } = await restart(t, desk);
+    await last.see("valid for");
+    assert.equal((await last.invoke("app_state")).paired, false);
 });
 
 test("a sign-in lasts though the keyring's question stays open until the PC goes off", async (t) => {
@@ -136,6 +145,6 @@ test("a sign-in lasts though the keyring's question stays open until the PC goes
     await desk.keyringAsks();
     await pexlo.kill();
     await desk.lockKeyring();
-    const main = await restart(t, desk);
+    const { main } = await restart(t, desk);
     await until(async () => (await main.invoke("app_state")).profile?.username === "mira", "the account");
 });

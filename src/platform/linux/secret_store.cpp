@@ -110,14 +110,24 @@ public:
         return keep_in_file();
     }
 
+    // Noted before the keyring asks, as in `write`: else what was removed is back after the PC went off.
     Result<> remove(std::string_view name) override
     {
+        auto note = [&] { return file_.lock()->note_removed(std::string(name)); };
         auto removed = file_.lock()->remove(std::string(name));
-        std::scoped_lock turn(turn_);
+        std::unique_lock turn(turn_, std::try_to_lock);
+        if (!turn) {
+            (void)note();
+            turn.lock();
+        }
         bool runs = Keyring::runs();
+        if (runs && !keyring_.takes_without_asking())
+            (void)note();
         auto from_keyring = runs ? keyring_.remove(name) : Result<>();
         if (!runs || !from_keyring)
-            TRY(file_.lock()->note_removed(std::string(name)));
+            TRY(note());
+        else if (file_.lock()->is_removed(std::string(name)))
+            removed = file_.lock()->remove(std::string(name));
         TRY(from_keyring);
         return removed;
     }
