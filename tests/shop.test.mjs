@@ -77,6 +77,7 @@ test("a link asks first; the game installs, is played, updates by its changed pi
     await main.see("Version 1.2.0 is installed");
     assert.equal(fetched() - first, 2, "the last level and the notes");
     assert.ok(service.peer.requests(PIECE).every(({ by }) => by === null));
+    await main.seeAfter(() => pexlo.again("pexlo://store/install/drumlin"), "Drumlin is installed already");
 
     await main.click(named("More: Drumlin"));
     await main.click("[role=menu] ::-p-text(Remove)");
