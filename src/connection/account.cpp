@@ -61,7 +61,7 @@ void Account::await_briefly()
 
 bool Account::await_signed_in()
 {
-    while (loading_)
+    while (loading_ && !core_.api->has_token())
         if (core_.clock->wait(Hours(1), loaded_) == Clock::Woke::Stopping)
             return false;
     core_.clock->ring(loaded_); // for the next one who waits
@@ -126,6 +126,7 @@ Result<> Account::sign_in(Secret token)
         core_.run([this] { keep_token(); });
         core_.api->set_token(std::move(token));
     }
+    core_.clock->ring(loaded_); // the person did not wait for the keyring
     core_.signed_in.emit();
     return {};
 }

@@ -18,7 +18,7 @@ public:
     // Returns soon, also when the system first asks the person for the password of its keyring: then the page
     // hears of the account once it is known.
     void await_briefly();
-    bool await_signed_in(); // waits until the keyring has answered, perhaps with the person's help
+    bool await_signed_in(); // waits for a sign-in, or for the keyring's answer that there is none
     // Somebody is signed in here, and no keyring has their token yet.
     bool awaits_keyring() const { return awaits_keyring_; }
 

@@ -111,6 +111,18 @@ TEST_F(LockedKeyringTest, WhatIsDoneOnceAtTheStartWaitsForIt)
     service->await("GET /profile");
 }
 
+TEST_F(LockedKeyringTest, WhoeverSignsInMeanwhileGetsTheirMessages)
+{
+    auto load = std::async([&] { load_account(*core); });
+    pass(Seconds(2), 2);
+    load.get();
+    core->connection->messages->begin();
+    clock->await_sleepers(2);
+    ASSERT_TRUE(core->connection->account->sign_in(Secret("new")));
+    service->await("PUT /app/device/specs");
+    keyring().unlocked.set_value();
+}
+
 TEST_F(LockedKeyringTest, TheProgramEndsWithoutIt)
 {
     auto load = std::async([&] { load_account(*core); });

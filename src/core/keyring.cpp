@@ -47,10 +47,10 @@ Result<Secret> read_from_keyring(Core& core, std::string_view name, Milliseconds
                               });
 }
 
-Result<> keep_in_keyring(Core& core, std::string_view name, const Secret& secret)
+Result<> keep_in_keyring(Core& core, std::string_view name, const Secret& secret, Milliseconds patience)
 {
     auto kept = std::make_shared<Secret>(secret.copy());
-    return ask_keeper<void>(core, Hours(24), [name = std::string(name), kept](SecretStore& keeper) {
+    return ask_keeper<void>(core, patience, [name = std::string(name), kept](SecretStore& keeper) {
         return kept->empty() ? keeper.remove(name) : keeper.write(name, *kept);
     });
 }

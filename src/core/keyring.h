@@ -9,6 +9,7 @@ namespace pexlo {
 // Empty when there is none of that name.
 Result<Secret> read_from_keyring(Core& core, std::string_view name, Milliseconds patience = Hours(24));
 // An empty secret removes the entry.
-Result<> keep_in_keyring(Core& core, std::string_view name, const Secret& secret);
+Result<> keep_in_keyring(Core& core, std::string_view name, const Secret& secret,
+                         Milliseconds patience = Hours(24));
 
 }

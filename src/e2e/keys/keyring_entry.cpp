@@ -9,7 +9,8 @@ namespace pexlo {
 namespace {
 
 constexpr std::string_view entry_name = "e2e-identity";
-constexpr Milliseconds patience = Seconds(30); // for reading: messages wait meanwhile
+// Messages wait meanwhile. Once the person has left its question open, what comes next does not wait as long.
+constexpr Milliseconds patience = Seconds(30), patience_after_none = Seconds(2);
 
 // Whoever comes to the keyring first after a sign-out does this, so that it never hits the next account's
 // entry. Called with the keyring's lock held.
@@ -17,7 +18,7 @@ void settle_sign_out(Core& core)
 {
     if (!std::exchange(core.e2e->held.lock()->keyring_entry_left_over, false))
         return;
-    if (auto removed = keep_in_keyring(core, entry_name, {}); !removed)
+    if (auto removed = keep_in_keyring(core, entry_name, {}, patience); !removed)
         log_warning("The encryption keys stay in the keyring: {}", removed.error().message());
 }
 
@@ -27,7 +28,10 @@ Result<Secret> load_e2e_identity_secret(Core& core)
 {
     std::scoped_lock lock(core.e2e->keyring_lock);
     settle_sign_out(core);
-    return read_from_keyring(core, entry_name, patience);
+    auto& is_silent = core.e2e->keyring_is_silent;
+    auto entry = read_from_keyring(core, entry_name, is_silent ? patience_after_none : patience);
+    is_silent = !entry;
+    return entry;
 }
 
 Result<> store_e2e_identity_secret(const Stay& stay, const Secret& entry)

@@ -117,8 +117,10 @@ public:
         auto removed = file_.lock()->remove(std::string(name));
         std::unique_lock turn(turn_, std::try_to_lock);
         if (!turn) {
-            (void)note();
+            bool noted = note().has_value();
             turn.lock();
+            if (noted && !file_.lock()->is_removed(std::string(name)))
+                return removed; // something newer was written meanwhile
         }
         bool runs = Keyring::runs();
         if (runs && !keyring_.takes_without_asking())
