@@ -1,12 +1,30 @@
 #include "platform/language.h"
 
 #include <cstdlib>
+#include <string_view>
+
+#include <fmt/format.h>
 
 namespace pexlo {
 
 namespace {
 
 constexpr auto letters = "abcdefghijklmnopqrstuvwxyz";
+
+// What pages call "de_DE.UTF-8" or "sr_RS@latin": "de-DE", "sr-Latn-RS". They refuse to write dates for a
+// wrong name, so there is none for "C" and its like.
+std::string language_tag(std::string_view locale)
+{
+    auto language = locale.substr(0, locale.find_first_not_of(letters));
+    auto country = locale.substr(language.size(), locale.find_first_of(".@") - language.size());
+    bool is_named = (language.size() == 2 || language.size() == 3) && country.size() == 3 &&
+                    country.front() == '_' &&
+                    country.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ", 1) == country.npos;
+    if (!is_named)
+        return "";
+    auto script = locale.ends_with("@latin") ? "-Latn" : locale.ends_with("@cyrillic") ? "-Cyrl" : "";
+    return fmt::format("{}{}-{}", language, script, country.substr(1));
+}
 
 }
 
@@ -22,15 +40,10 @@ std::string desktop_language()
 
 std::string desktop_dates()
 {
-    auto all = std::getenv("LC_ALL"), dates = std::getenv("LC_TIME");
-    if ((all && *all) || !dates)
-        return "";
-    std::string locale = dates; // "de_DE.UTF-8"
-    auto language = locale.substr(0, locale.find_first_not_of(letters)),
-         country = locale.substr(language.size(), 3);
-    bool is_named = language.size() >= 2 && country.size() == 3 && country.front() == '_' &&
-                    country.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ", 1) == country.npos;
-    return is_named ? language + "-" + country.substr(1) : "";
+    for (auto name : {"LC_ALL", "LC_TIME", "LANG"})
+        if (auto value = std::getenv(name); value && *value)
+            return language_tag(value);
+    return "";
 }
 
 }
