@@ -127,16 +127,29 @@ it.each([
         palette: { frame: "#e6e9ec", page: "#f7f8fa", panel: "#ffffff", accent: "#9ad0ff", text: "#1c2126" },
         online: "#2bff6e",
     },
-])("$id: quiet and coloured texts can be read on every surface", ({ palette, online }) => {
-    const variables = themeVariables(palette, online, false);
-    const contrasts = ["--secondary-text", "--muted-text", "--accent-text", "--online-text"].flatMap((text) =>
-        ["--page-surface-0", "--page-surface-3", "--color-surface-0", "--color-surface-3"].map((surface) => {
-            const [light, dark] = [variables[text]!, variables[surface]!].map(luminance).sort((a, b) => b - a);
-            return (light! + 0.05) / (dark! + 0.05);
-        }),
-    );
-    expect(Math.min(...contrasts)).toBeGreaterThanOrEqual(4.5);
-});
+    {
+        id: "a grey one",
+        palette: { frame: "#8e98a1", page: "#9aa4ad", panel: "#8c96a0", accent: "#103060", text: "#000000" },
+        online: "#2bff6e",
+    },
+])(
+    "$id: quiet and coloured texts can be read on every surface, and quiet ones better in high contrast",
+    ({ palette, online }) => {
+        const leastContrast = (highContrast: boolean, ...texts: string[]) => {
+            const variables = themeVariables(palette, online, highContrast);
+            const contrasts = texts.flatMap((text) =>
+                ["--page-surface-0", "--page-surface-3", "--color-surface-0", "--color-surface-3"].map((surface) => {
+                    const [light, dark] = [variables[text]!, variables[surface]!].map(luminance).sort((a, b) => b - a);
+                    return (light! + 0.05) / (dark! + 0.05);
+                }),
+            );
+            return Math.min(...contrasts);
+        };
+        const quiet = ["--secondary-text", "--muted-text"];
+        expect(leastContrast(false, ...quiet, "--accent-text", "--online-text")).toBeGreaterThanOrEqual(4.5);
+        expect(leastContrast(true, ...quiet)).toBeGreaterThan(leastContrast(false, ...quiet));
+    },
+);
 
 it("writes a chat's times by the chosen clock", () => {
     const { language } = sanitisePrefs({ language: { clock: "12" } });

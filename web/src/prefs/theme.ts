@@ -60,7 +60,7 @@ export function applyTheme(root: HTMLElement, appearance: Prefs["appearance"], h
     }
     setAll(root, themeVariables(palette, appearance.online ?? chosen.online, highContrast));
     root.dataset.scheme = schemeOf(palette);
-    root.style.setProperty("color-scheme", root.dataset.scheme);
+    root.style.setProperty("color-scheme", luminance(palette.page) > 0.4 ? "light" : "dark");
 }
 
 /** The variables for the servers' views, to be set on their own element; none when they look like the rest. */
@@ -109,13 +109,14 @@ export function themeVariables(palette: Palette, online: string, highContrast: b
         ...steps("--color-moss-", accent, "#000000", { 500: 0.07, 600: 0.22, 700: 0.38, 800: 0.52, 900: 0.62, 950: 0.78 }),
         ...onlineVariables(online),
         ...textVariables(palette, online, highContrast),
-        "--accent-wash": isLight(page) ? mix(accent, "#ffffff", 0.75) : mix(accent, "#000000", 0.78),
+        "--accent-wash": isLight(palette) ? mix(accent, "#ffffff", 0.75) : mix(accent, "#000000", 0.78),
         "--accent-hover": inverse === "#ffffff" ? mix(accent, "#000000", 0.1) : mix(accent, "#ffffff", 0.24),
     } as Record<string, string>;
 }
 
 // Palettes are free, and what is written in them has to be read.
-function textVariables({ frame, page, accent, text }: Palette, online: string, highContrast: boolean) {
+function textVariables(palette: Palette, online: string, highContrast: boolean) {
+    const { frame, page, accent, text } = palette;
     const surfaces = [mix(frame, text, 0.085), mix(page, text, 0.085)];
     const readable = (colour: string, towards: string, least: number) => {
         for (let share = 0; share < 1; share += 0.05) {
@@ -124,14 +125,12 @@ function textVariables({ frame, page, accent, text }: Palette, online: string, h
         }
         return towards;
     };
-    const strongest = isLight(page) ? "#000000" : "#ffffff";
+    const strongest = isLight(palette) ? "#000000" : "#ffffff";
     return {
         "--accent-text": readable(mix(accent, strongest, 0.24), strongest, 4.5),
         "--online-text": readable(mix(online, strongest, 0.35), strongest, 4.5),
-        ...(!highContrast && {
-            "--secondary-text": readable(mix(text, page, 0.33), text, 5.2),
-            "--muted-text": readable(mix(text, page, 0.53), text, 4.5),
-        }),
+        "--secondary-text": readable(mix(text, page, highContrast ? 0.08 : 0.33), text, highContrast ? 7 : 5.2),
+        "--muted-text": readable(mix(text, page, highContrast ? 0.15 : 0.53), text, highContrast ? 7 : 4.5),
     };
 }
 
@@ -149,8 +148,9 @@ export function mix(from: string, to: string, share: number) {
     return `#${mixed.map((value) => value.toString(16).padStart(2, "0")).join("")}`;
 }
 
-const isLight = (page: string) => luminance(page) > 0.4;
-const schemeOf = ({ page }: Palette) => (isLight(page) ? "light" : "dark");
+/** A grey page is what its text makes of it. */
+const isLight = ({ page, text }: Palette) => luminance(page) > luminance(text);
+const schemeOf = (palette: Palette) => (isLight(palette) ? "light" : "dark");
 
 /** How bright a colour is to the eye, from 0 to 1. */
 export function luminance(colour: string) {
