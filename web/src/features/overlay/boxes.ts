@@ -24,6 +24,12 @@ export function voiceBox(settings: OverlaySettings, people: number, screen: Size
     return { x: settings.side === "right" ? screen.w - w - 12 : 12, y: Math.round(y), w, h };
 }
 
+/** The box has room for everybody. Whoever is drawn in it stands as high as in a box of their own. */
+export function rowsOf({ voiceAt, place }: OverlaySettings) {
+    const above = voiceAt?.[1] ?? { top: 0, middle: 0.5, bottom: 1 }[place] ?? 0;
+    return { gridTemplateRows: `${above}fr auto ${1 - above}fr` };
+}
+
 export function notesBox({ notesAt }: OverlaySettings, left: boolean, screen: Size): Box {
     const size = { w: 392, h: 84 };
     return notesAt ? placed(size, notesAt, screen) : { x: left ? 4 : screen.w - size.w - 4, y: 2, ...size };

@@ -25,12 +25,18 @@ it("keeps who is speaking at the chosen height while nobody else is drawn", asyn
     const page = await open("?window=overlay-voice", [236, 474]);
     const person = page.locator(".person");
     const heights = [];
-    for (const place of ["top", "middle", "bottom"]) {
-        const settings = { ...DEFAULT_OVERLAY, place, onlySpeaking: true };
+    for (const chosen of [
+        { place: "top" },
+        { place: "middle" },
+        { place: "bottom" },
+        { place: "top", voiceAt: [0, 0.5] },
+        { place: "middle", voiceAt: [0, 1] },
+    ]) {
+        const settings = { ...DEFAULT_OVERLAY, ...chosen, onlySpeaking: true };
         await page.evaluate((settings) => Reflect.get(globalThis, "pexloEmit")("overlay:settings", settings), settings);
-        await page.locator(`.place-${place}`).waitFor();
+        await page.locator(`.place-${chosen.place}`).waitFor();
         const { y, height } = (await person.boundingBox())!;
         heights.push(Math.floor((y + height / 2) / 158)); // in thirds
     }
-    expect(heights).toEqual([0, 1, 2]);
+    expect(heights).toEqual([0, 1, 2, 1, 2]);
 });
