@@ -33,8 +33,10 @@ Friends::Friends(Core& core) : core_(core)
     });
     // Who begins to play from now on is to be shown, and the first look only learns what goes on.
     core.app->settings_changed.listen([this](const Settings& before, const Settings& now) {
-        if (now.friendToasts && !before.friendToasts)
-            core_.clock->ring(toasts_switched_on_);
+        if (!now.friendToasts || before.friendToasts)
+            return;
+        seen_.set(std::nullopt);
+        core_.clock->ring(toasts_switched_on_);
     });
 }
 

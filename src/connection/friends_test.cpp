@@ -132,6 +132,16 @@ TEST_F(FriendsTest, WhoSwitchesTheNotesOnMissesNobodyFromThenOn)
     pass(Seconds(45));
     clock->await_sleepers(1);
     EXPECT_THAT(new_toasts(), testing::ElementsAre("45 after"));
+
+    pass(Seconds(8)); // the pause after a toast
+    clock->await_sleepers(1);
+    looks();
+    want_toasts(false);
+    playing({{"meanwhile", 5}});
+    want_toasts(true);
+    clock->await_sleepers(1);
+    EXPECT_EQ(looks(), 1);
+    EXPECT_THAT(new_toasts(), testing::IsEmpty());
 }
 
 TEST_F(FriendsTest, ThePageGetsAnAnswerOfTheLastHalfMinute)
