@@ -30,6 +30,14 @@ test("signs in with the code that the window shows", async () => {
     await main.see("Here is what we found");
 });
 
+test("finds an account there that was linked in the browser meanwhile", async () => {
+    await main.see("Not linked on");
+    const link = (answer) => ({ ...answer, linked: [...answer.linked, { provider: "XBOX", accountName: "MiraX" }] });
+    service.peer.script({ on: "GET A/app/accounts", change: link });
+    await main.evaluate(() => dispatchEvent(new Event("focus"))); // as a window that comes to the front again
+    await main.see("as MiraX");
+});
+
 test("takes the first steps into the library", async () => {
     await main.click("text=Continue");
     await main.see("Add what you will use");

@@ -8,11 +8,17 @@ import { errorText } from "@/text/errors";
 export function useAnswer<T>(ask: () => Promise<T>, sentenceOf: (failure: unknown) => string = errorText) {
     const answer = shallowRef<T | null>(null);
     const problem = ref<string | null>(null);
+    let asked = 0;
+    let answered = 0;
 
     async function read() {
+        const turn = ++asked;
         problem.value = null;
         try {
-            answer.value = await ask();
+            const latest = await ask();
+            if (turn < answered) return; // a later one has overtaken it
+            answered = turn;
+            answer.value = latest;
         } catch (failure) {
             problem.value = sentenceOf(failure);
         }

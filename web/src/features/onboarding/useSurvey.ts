@@ -1,6 +1,6 @@
 // Looks at this PC and at the linked accounts, and lets the launchers appear one after the other.
 
-import { computed, ref, shallowRef } from "vue";
+import { computed, onScopeDispose, ref, shallowRef } from "vue";
 import { invoke, type LauncherScan } from "@/bridge";
 import { library, program, tellError } from "@/store";
 import { launcherRow, summaryOf, type Accounts, type EpicGames } from "./survey";
@@ -20,10 +20,7 @@ export function useSurvey() {
         state.value = "looking";
         accounts.value = "loading";
         revealed.value = 0;
-        const asked = invoke("account_libraries").then(
-            (answer) => void (accounts.value = answer),
-            () => void (accounts.value = "unavailable"),
-        );
+        const asked = readAccounts();
         [scans.value] = await Promise.all([invoke("onboarding_scan").catch(unseen), pause(LEAST_LOOK)]);
         state.value = "revealing";
         while (revealed.value < scans.value.length) {
@@ -33,6 +30,14 @@ export function useSurvey() {
         await asked;
         state.value = "done";
     }
+
+    async function readAccounts() {
+        const answer = await invoke("account_libraries").catch(() => null);
+        if (answer || accounts.value === "loading") accounts.value = answer ?? "unavailable";
+    }
+    // They are linked in the browser: whoever comes back from there sees it.
+    addEventListener("focus", readAccounts);
+    onScopeDispose(() => removeEventListener("focus", readAccounts));
 
     function unseen(): LauncherScan[] {
         tellError("Could not look at the launchers on this PC.");
