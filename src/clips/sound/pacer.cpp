@@ -26,6 +26,7 @@ constexpr Milliseconds between_looks = Seconds(1);
 
 void SoundPacer::add(std::string_view frames, Milliseconds now)
 {
+    catch_up(now);
     auto missing = due(now) - static_cast<std::int64_t>((queue_.size() + frames.size()) / sound_frame_bytes);
     if (!frames.empty() && missing > longest_owed)
         queue_.append(bytes_of(missing), '\0');
@@ -55,7 +56,6 @@ std::string SoundPacer::take_due(Milliseconds now)
     if (due - taken > longest_owed)
         frames.resize(bytes_of(taken = due));
     sent_ += taken;
-    catch_up(now);
     return frames;
 }
 

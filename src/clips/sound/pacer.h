@@ -13,8 +13,10 @@ class SoundPacer {
 public:
     explicit SoundPacer(Milliseconds start) : start_(start), looked_at_(start) {}
 
+    // For somebody who listens meanwhile: once it came late it stays so, for each catching up is heard.
     void add(std::string_view frames) { queue_ += frames; }
-    // These have just been heard: what is missing before them was silence.
+    // For a recording. These have just been heard: what is missing before them was silence, and after a delay
+    // they catch up with the picture.
     void add(std::string_view frames, Milliseconds now);
     std::string take_due(Milliseconds now);
 

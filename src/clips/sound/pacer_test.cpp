@@ -30,12 +30,30 @@ TEST(SoundPacer, CatchesUpWithASoundThatCameLate)
     auto piece = [&](int number) { return half(number) + half(number); };
     SoundPacer pacer(Milliseconds(0));
     auto at = [&](int number) { return pacer.take_due(Milliseconds(number * 100)); };
+    auto hear = [&](int number) { pacer.add(piece(number), Milliseconds(number * 100 - 1)); };
     EXPECT_EQ(at(1), piece(0));
-    pacer.add(piece(1));
+    hear(1);
     for (int number = 2; number < 30; ++number) {
-        pacer.add(piece(number));
+        hear(number);
         EXPECT_EQ(at(number), number <= 20 ? piece(number - 1) : half(number - 1) + half(number));
     }
+}
+
+TEST(SoundPacer, ALiveSoundThatIsLateAgainAndAgainHasOneHole)
+{
+    SoundPacer pacer(Milliseconds(0));
+    std::string sent;
+    for (int now = 0, heard = 0; now < 30'000; now += 10) {
+        if (now % 3000 >= 130) { // before that, its thread gets no time
+            pacer.add(std::string(static_cast<std::size_t>(now - heard) * 192, 'a'));
+            heard = now;
+        }
+        sent += pacer.take_due(Milliseconds(now));
+    }
+    auto hole = sent.find_first_not_of('\0');
+    EXPECT_LE(hole, 130u * 192);
+    EXPECT_EQ(sent.find('\0', hole), std::string::npos);
+    EXPECT_EQ(sent.size(), 29'990u * 192);
 }
 
 TEST(SoundPacer, DropsNothingOfASoundInLargePieces)
@@ -44,7 +62,7 @@ TEST(SoundPacer, DropsNothingOfASoundInLargePieces)
     std::string sent;
     for (int now = 0; now < 5000; now += 20) {
         if (now % 100 == 0)
-            pacer.add(std::string(100 * 192, 'a'));
+            pacer.add(std::string(100 * 192, 'a'), Milliseconds(now));
         sent += pacer.take_due(Milliseconds(now));
     }
     EXPECT_EQ(sent, std::string(4980 * 192, 'a'));
