@@ -11,6 +11,8 @@ import { voiceSettings } from "./settings";
 import { addSuppressor, type Suppressor } from "./suppressor";
 import { applySink, onTuning } from "./tuning";
 
+const BETWEEN_LOOKS = 500;
+
 /** One hears oneself. */
 export const monitoring = ref(false);
 /** The voice of this page is muted. */
@@ -187,8 +189,14 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
         (chosen) => void (chosen && readDevices()),
     );
     navigator.mediaDevices.addEventListener("devicechange", change);
+    // The system tells the engine of cables only: of what comes and goes without one, it tells when it is made to look.
+    const looking = setInterval(() => {
+        const { inputDevice, outputDevice } = voiceSettings;
+        if (inputDevice || outputDevice || gone.value) void navigator.mediaDevices.enumerateDevices().catch(() => {});
+    }, BETWEEN_LOOKS);
     onScopeDispose(() => {
         closed = true;
+        clearInterval(looking);
         navigator.mediaDevices.removeEventListener("devicechange", change);
         stop(current.stream);
     });

@@ -11,8 +11,12 @@ const STREAM_IS_KEPT = 6000;
 
 /** Runs `tune` now and after every change of the settings, until the returned function is called. */
 export function onTuning(tune: () => void): () => void {
-    // The chosen speakers may be plugged in only now.
-    return watch([voiceSettings, speakers], () => tune(), { immediate: true });
+    // The chosen speakers may be plugged in only now. By their values: tuning looks for them, and finds the same ones.
+    return watch(
+        () => JSON.stringify([voiceSettings, speakers()]),
+        () => tune(),
+        { immediate: true },
+    );
 }
 
 const speakers = () => devicesOf("audiooutput").get(voiceSettings.outputDevice) ?? "";
