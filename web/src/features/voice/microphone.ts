@@ -111,21 +111,15 @@ export function microphoneProblem(failure: unknown) {
 
 function constraints(suppressorFailed: boolean) {
     const { inputDevice, echoCancellation, autoGain, noise } = voiceSettings;
-    const plugged = devicesOf("audioinput");
-    // One that is not plugged in is used as soon as it is.
-    const device = plugged.has(inputDevice) ? inputDevice : "";
     return {
-        device,
-        // The system may turn to a new one by itself, and take a capture of the chosen one along.
-        among: device && plugged.size,
-        audio: {
-            echoCancellation,
-            autoGainControl: autoGain,
-            noiseSuppression: noise === "standard" || (noise === "strong" && suppressorFailed),
-            channelCount: 1,
-            sampleRate: 48_000,
-            latency: 0.01,
-        },
+        // One that is not plugged in is used as soon as it is.
+        device: devicesOf("audioinput").has(inputDevice) ? inputDevice : "",
+        echoCancellation,
+        autoGainControl: autoGain,
+        noiseSuppression: noise === "standard" || (noise === "strong" && suppressorFailed),
+        channelCount: 1,
+        sampleRate: 48_000,
+        latency: 0.01,
     };
 }
 
@@ -137,8 +131,16 @@ interface Capture {
 async function capture(wanted: () => Capture["asked"]): Promise<Capture> {
     if (voiceSettings.inputDevice) await readDevices();
     const asked = wanted();
-    const audio = { ...asked.audio, ...exactly("audioinput", asked.device) };
-    return { asked, stream: await navigator.mediaDevices.getUserMedia({ audio }) };
+    const { device, ...rest } = asked;
+    try {
+        const audio = { ...rest, ...exactly("audioinput", device) };
+        return { asked, stream: await navigator.mediaDevices.getUserMedia({ audio }) };
+    } catch (failure) {
+        // One that was pulled out this very moment stays the chosen one.
+        if (device) await readDevices();
+        if (wanted().device === device) throw failure;
+        return capture(wanted);
+    }
 }
 
 function stop(stream: MediaStream) {
@@ -152,6 +154,7 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
     let source: AudioNode | undefined;
     let changing = Promise.resolve();
     let closed = false;
+    let moved = false;
 
     function use(next: Capture) {
         if (closed) return stop(next.stream);
@@ -165,7 +168,8 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
 
     async function reopen() {
         const same = JSON.stringify(wanted()) === JSON.stringify(current.asked);
-        if (closed || (same && current.stream.active)) return;
+        if (closed || (same && !moved && current.stream.active)) return;
+        moved = false;
         stop(current.stream);
         try {
             use(await capture(wanted));
@@ -183,6 +187,14 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
 
     use(first);
     watch(() => JSON.stringify(wanted()), change, { immediate: true });
+    // The system may turn to a new one by itself, and take a capture of the chosen one along.
+    watch(
+        () => devicesOf("audioinput").size,
+        (count, before) => {
+            moved ||= count > before && !!current.asked.device;
+            change();
+        },
+    );
     // This page may not have looked yet, or not since it was plugged in.
     watch(
         () => voiceSettings.inputDevice,
