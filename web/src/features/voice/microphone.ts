@@ -2,7 +2,7 @@
 // for as long as it is open.
 
 import { effectScope, onScopeDispose, reactive, ref, shallowReactive, watch, watchEffect, type Ref } from "vue";
-import { devicesOf, exactly, readDevices } from "@/prefs/devices";
+import { devicesOf, exactly, lookForSound, readDevices } from "@/prefs/devices";
 import type { GateReport } from "./gate";
 import gateWorklet from "./gate.worklet?worker&url";
 import { followKeys, pushing } from "./keys";
@@ -11,7 +11,7 @@ import { voiceSettings } from "./settings";
 import { addSuppressor, type Suppressor } from "./suppressor";
 import { applySink, onTuning } from "./tuning";
 
-const BETWEEN_LOOKS = 500;
+const BETWEEN_LOOKS = 250;
 
 /** One hears oneself. */
 export const monitoring = ref(false);
@@ -201,11 +201,7 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
         (chosen) => void (chosen && readDevices()),
     );
     navigator.mediaDevices.addEventListener("devicechange", change);
-    // The system tells the engine of cables only: of what comes and goes without one, it tells when it is made to look.
-    const looking = setInterval(() => {
-        const { inputDevice, outputDevice } = voiceSettings;
-        if (inputDevice || outputDevice || gone.value) void navigator.mediaDevices.enumerateDevices().catch(() => {});
-    }, BETWEEN_LOOKS);
+    const looking = setInterval(lookForSound, BETWEEN_LOOKS);
     onScopeDispose(() => {
         closed = true;
         clearInterval(looking);
