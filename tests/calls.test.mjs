@@ -85,6 +85,16 @@ test("it rings, they hear each other, and mute, gate and push-to-talk silence a 
     await mira.setVoice(plainVoice);
 });
 
+test("whoever chose no microphone is told when the last one is pulled out, and heard once it is back", async () => {
+    const window = await mira.windowWith(kora);
+    await mira.desk.run("pactl", ["unload-module", "module-remap-source"]);
+    await window.see("nobody hears you");
+    const microphone = "master=room.monitor source_name=microphone source_properties=device.description=Microphone";
+    await mira.desk.run("pactl", ["load-module", "module-remap-source", ...microphone.split(" ")]);
+    await kora.hears(MIRAS);
+    await until(() => window.evaluate(() => !document.body.innerText.includes("nobody hears you")));
+});
+
 test("another microphone that is chosen during the call is heard in it", async () => {
     const pactl = (line) => mira.desk.run("pactl", line.split(" "));
     await pactl("load-module module-null-sink sink_name=kitchen");
@@ -96,6 +106,36 @@ test("another microphone that is chosen during the call is heard in it", async (
     await Promise.all([kora.hears(KITCHEN), kora.hearsNo(MIRAS)]);
     await mira.setVoice(plainVoice);
     await Promise.all([kora.hears(MIRAS), kora.hearsNo(KITCHEN)]);
+});
+
+test("a microphone that goes the moment it is opened is heard again once it is back", async () => {
+    const { page } = await mira.windowWith(kora);
+    const pactl = (...args) => mira.desk.run("pactl", args);
+    const plugIn = () =>
+        pactl(
+            "load-module",
+            "module-remap-source",
+            "master=kitchen.monitor",
+            "source_name=stand",
+            "source_properties=device.description=Stand",
+        );
+    let stand = await plugIn();
+    await mira.setVoice({ ...plainVoice, inputDevice: "Stand" });
+    await kora.hears(KITCHEN);
+    await page.exposeFunction("pullOut", async () => {
+        if (stand) await pactl("unload-module", stand.trim());
+        stand = null;
+    });
+    await page.evaluate(() => {
+        const devices = navigator.mediaDevices;
+        const open = devices.getUserMedia.bind(devices);
+        devices.getUserMedia = (wanted) => pullOut().then(() => open(wanted));
+    });
+    await Promise.all([kora.hears(MIRAS), kora.hearsNo(KITCHEN)]);
+    await plugIn();
+    await Promise.all([kora.hears(KITCHEN), kora.hearsNo(MIRAS)]);
+    await mira.setVoice(plainVoice);
+    await kora.hears(MIRAS);
 });
 
 test("the chosen microphone and speakers stay the call's while others are plugged in, and after a loose contact", async () => {
