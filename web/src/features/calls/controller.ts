@@ -293,7 +293,11 @@ export class CallController {
             audio.volume = playedAt();
             void applySink(audio);
         };
-        call.cleanUps.push(onTuning(tune), () => (audio.srcObject = null));
+        call.cleanUps.push(onTuning(tune), () => {
+            audio.srcObject = null;
+            // The chosen speakers may be pulled out before the next call, and it must not begin with them then.
+            audio.setSinkId("").catch(() => {});
+        });
     }
 
     private followConnection(call: Call, connection: RTCPeerConnection) {

@@ -9,7 +9,7 @@ import { followKeys, pushing } from "./keys";
 import { levelOf } from "./levels";
 import { voiceSettings } from "./settings";
 import { addSuppressor, type Suppressor } from "./suppressor";
-import { applySink, onTuning } from "./tuning";
+import { applySink, onTuning, STREAM_IS_KEPT } from "./tuning";
 
 const BETWEEN_LOOKS = 250;
 
@@ -204,7 +204,8 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
     const looking = setInterval(lookForSound, BETWEEN_LOOKS);
     onScopeDispose(() => {
         closed = true;
-        clearInterval(looking);
+        // Whoever calls again at once may have pulled out the speakers in between.
+        setTimeout(clearInterval, STREAM_IS_KEPT, looking);
         navigator.mediaDevices.removeEventListener("devicechange", change);
         stop(current.stream);
     });

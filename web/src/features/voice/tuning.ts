@@ -7,7 +7,7 @@ import { voiceSettings } from "./settings";
 const BITS_A_SECOND = { normal: 48_000, high: 96_000, studio: 128_000 };
 const BUFFERED_MILLISECONDS = { fast: null, balanced: 60, steady: 160 };
 /** The engine keeps a stream for five seconds after its last sound. */
-const STREAM_IS_KEPT = 6000;
+export const STREAM_IS_KEPT = 6000;
 
 /** Runs `tune` now and after every change of the settings, until the returned function is called. */
 export function onTuning(tune: () => void): () => void {
@@ -48,11 +48,14 @@ export function playedAt(own = 1) {
 /** Speakers that are not plugged in leave it with the system's own. */
 export async function applySink(element: HTMLMediaElement) {
     if (voiceSettings.outputDevice) await readDevices();
-    const id = speakers();
-    if (element.sinkId === id) return;
+    let id = speakers();
     // The system has moved their stream to other speakers, where it would go on if they were used again at once.
     const early = id === pulledOut.id ? pulledOut.at + STREAM_IS_KEPT - performance.now() : 0;
-    if (id && early > 0) return void setTimeout(applySink, early, element);
+    if (id && early > 0) {
+        setTimeout(applySink, early, element);
+        id = "";
+    }
+    if (element.sinkId === id) return;
     await element
         .setSinkId(id)
         .catch(() => element.setSinkId(""))
