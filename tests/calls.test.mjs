@@ -203,6 +203,27 @@ test("after hanging up, calling back works at once", async () => {
     assert.deepEqual(await recordsAfterwards(), ["mira ended", "kora ended"]);
 });
 
+test("speakers that lose contact between two calls are taken up again in the second", async () => {
+    const pactl = (line) => mira.desk.run("pactl", line.split(" "));
+    const plugIn = () => pactl("load-module module-null-sink sink_name=buds sink_properties=device.description=Buds");
+    const buds = await plugIn();
+    await mira.setVoice({ ...plainVoice, outputDevice: "Buds" });
+    const [first] = await connect(mira, kora);
+    await until(() => isPlayedTo(mira, "buds"), "the chosen speakers");
+    const noticed = first
+        .evaluate(() => new Promise((resolve) => navigator.mediaDevices.addEventListener("devicechange", resolve)))
+        .catch(() => {}); // the window may have closed by then
+    await press(first, "Hang up");
+    await pactl(`unload-module ${buds.trim()}`);
+    await noticed;
+    await plugIn();
+    const [second] = await connect(mira, kora);
+    await until(() => isPlayedTo(mira, "buds"), "the chosen speakers again");
+    await mira.setVoice(plainVoice);
+    await press(second, "Hang up");
+    assert.deepEqual(await recordsAfterwards(), ["mira ended", "mira ended"]);
+});
+
 test("a declined call leaves one record", async () => {
     await mira.call(kora);
     await kora.answer("Decline");

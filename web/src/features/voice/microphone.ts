@@ -191,7 +191,8 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
     watch(
         () => devicesOf("audioinput").size,
         (count, before) => {
-            moved ||= count > before && !!current.asked.device;
+            if (count <= before || !current.asked.device) return;
+            moved = true;
             change();
         },
     );
