@@ -74,15 +74,19 @@ bool say_the_same(const VaultEntry& one, const VaultEntry& other)
     return facts(one) == facts(other);
 }
 
-// Whoever was told that a save failed tries it again, and means the same login. Gives the one that stays.
-const VaultEntry& take_last_once(VaultData& content)
+// Whoever was told that a save failed tries it again, and means the same login: the last one gives way to one
+// of those that were `tried`, each once. Gives the id of the one that stays.
+std::string take_up_earlier_try(VaultData& content, std::set<std::string>& tried)
 {
     auto& last = content.entries.back();
-    auto& first = *std::ranges::find_if(content.entries,
-                                        [&](const VaultEntry& each) { return say_the_same(each, last); });
-    if (&first != &last)
-        content.entries.pop_back();
-    return first;
+    auto earlier = std::ranges::find_if(content.entries, [&](const VaultEntry& each) {
+        return !tried.empty() && say_the_same(each, last) && tried.contains(each.id);
+    });
+    if (earlier == content.entries.end())
+        return last.id;
+    tried.erase(earlier->id);
+    content.entries.pop_back();
+    return earlier->id;
 }
 
 template <class Entries>
@@ -164,7 +168,12 @@ Result<std::string> Vault::save_entry(EntryInput input, std::optional<SentBy> sh
             entry.sharedFrom = std::move(shared_from);
             entry.sharedFrom->at = now;
         }
-        id = input.id.empty() && unwritten_ ? take_last_once(content).id : entry.id;
+        id = entry.id;
+        if (input.id.empty()) {
+            auto tried = unwritten_;
+            id = take_up_earlier_try(content, tried);
+            unwritten_.insert(id);
+        }
         return Edited::Yes;
     }));
     return id;
@@ -190,6 +199,7 @@ Result<std::size_t> Vault::import(std::vector<EntryInput> inputs)
     std::size_t taken = 0;
     Result<> stopped; // what came before it is saved all the same
     TRY(change([&, now = now()](VaultData& content) {
+        auto tried = unwritten_;
         for (const auto& input : inputs) {
             if (!has_title(input))
                 continue;
@@ -199,8 +209,7 @@ Result<std::size_t> Vault::import(std::vector<EntryInput> inputs)
                 break;
             }
             fill(**entry, input, now);
-            if (unwritten_)
-                take_last_once(content);
+            unwritten_.insert(take_up_earlier_try(content, tried));
             ++taken;
         }
         return taken > 0 ? Edited::Yes : Edited::No;

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <set>
 
 #include "core/core.h"
 #include "records/vault.h"
@@ -105,8 +106,8 @@ private:
 
     // Held from a change until it is written, and always taken before `state_`.
     std::mutex writing_;
-    Bytes known_version_;    // the file's, as it was last read or written here; guarded by `writing_`
-    bool unwritten_ = false; // a change is in memory only; guarded by `writing_`
+    Bytes known_version_; // the file's, as it was last read or written here; guarded by `writing_`
+    std::set<std::string> unwritten_; // new logins that are in memory only, by id; guarded by `writing_`
     Guarded<std::optional<Unlocked>> state_;
     Guarded<Guesses> guesses_;
     std::atomic<std::uint64_t> changes_ = 0;

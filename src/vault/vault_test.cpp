@@ -152,19 +152,20 @@ TEST_F(VaultTest, AFailedWriteKeepsALoginButNeitherANewPasswordNorThePhoneSwitch
     auto file = read_file(vault->file()), older = read_file(beside(".bak"));
     block_writes();
     EXPECT_FALSE(vault->save_entry({.title = "meanwhile"}));
-    EXPECT_FALSE(vault->import(many(1)));
+    EXPECT_FALSE(vault->import(many(2)));
+    EXPECT_FALSE(vault->save_entry({.title = "before"}));
     EXPECT_FALSE(vault->change_password(master_password, other_password));
     EXPECT_FALSE(vault->set_phone_copy(true));
     EXPECT_EQ(read_file(vault->file()), file);
     EXPECT_EQ(read_file(beside(".bak")), older);
 
-    // Tried again, they are no second ones.
+    // Tried again, they are no second ones; equal ones that were meant all stay.
     EXPECT_FALSE(vault->save_entry({.title = "meanwhile"}));
     allow_writes();
-    EXPECT_EQ(vault->import(many(1)), 1u);
+    EXPECT_EQ(vault->import(many(2)), 2u);
     EXPECT_EQ(read_file(beside(".bak")), file);
     save({{"title", "then"}});
-    EXPECT_THAT(titles_on_disk(), ElementsAre("before", "many", "meanwhile", "then"));
+    EXPECT_THAT(titles_on_disk(), ElementsAre("before", "before", "many", "many", "meanwhile", "then"));
     EXPECT_FALSE(vault->copied_to_phone());
 }
 
