@@ -87,11 +87,11 @@ test("the service takes the sign-in back: the PC forgets the account and can be 
 });
 
 // The keyring has the token by the time the program has ended.
-async function signInWithKeyring(t, keyring, prepare = () => {}) {
+async function signInWithKeyring(t, keyring, prepare = () => {}, as = "mira") {
     const desk = await openDesk({ keyring });
     t.after(() => desk.close());
     await prepare(desk);
-    const begun = await startSignedIn({ desk, service, data: join(desk.folder, "mira"), as: "mira" });
+    const begun = await startSignedIn({ desk, service, data: join(desk.folder, "mira"), as });
     return { desk, ...begun };
 }
 async function restart(t, desk) {
@@ -147,4 +147,23 @@ test("a sign-in lasts though the keyring's question stays open until the PC goes
     await desk.lockKeyring();
     const { main } = await restart(t, desk);
     await until(async () => (await main.invoke("app_state")).profile?.username === "mira", "the account");
+});
+
+test("encryption does not wait for the keyring's answer, and each account ends with its own keys", async (t) => {
+    const { desk, pexlo, main } = await signInWithKeyring(t, true, (desk) => desk.lockKeyring(), "yuki");
+    t.after(() => pexlo.kill());
+    const ready = (main) => until(async () => (await main.invoke("e2e_status")).state === "ready", "the keys");
+    await desk.answerKeyring(); // it asks again, for the keys
+    await ready(main);
+    await main.invoke("unpair");
+    await pexlo.signIn("femi");
+    await ready(main);
+    const { key } = await main.invoke("e2e_recovery_key");
+    await desk.answerKeyring("secret");
+    const kept = () => readFileSync(join(desk.folder, "mira/data/net.pexlo.desktop/secrets.json"), "utf8");
+    await until(() => kept() === "{}", "the keyring to have taken everything");
+    await pexlo.kill();
+    const { main: last } = await restart(t, desk);
+    await ready(last);
+    assert.equal((await last.invoke("e2e_recovery_key")).key, key);
 });

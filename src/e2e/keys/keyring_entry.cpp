@@ -11,6 +11,16 @@ namespace {
 constexpr std::string_view entry_name = "e2e-identity";
 // Messages wait meanwhile. Once the person has left its question open, what comes next does not wait as long.
 constexpr Milliseconds patience = Seconds(30), patience_after_none = Seconds(2);
+constexpr Milliseconds patience_with_change =
+    Seconds(5); // which lasts by then, also where a question is open
+
+Result<Secret> read_entry(Core& core)
+{
+    auto& is_silent = core.e2e->keyring_is_silent;
+    auto entry = read_from_keyring(core, entry_name, is_silent ? patience_after_none : patience);
+    is_silent = !entry;
+    return entry;
+}
 
 // Whoever comes to the keyring first after a sign-out does this, so that it never hits the next account's
 // entry. Called with the keyring's lock held.
@@ -18,7 +28,7 @@ void settle_sign_out(Core& core)
 {
     if (!std::exchange(core.e2e->held.lock()->keyring_entry_left_over, false))
         return;
-    if (auto removed = keep_in_keyring(core, entry_name, {}, patience); !removed)
+    if (auto removed = keep_in_keyring(core, entry_name, {}, patience_with_change); !removed)
         log_warning("The encryption keys stay in the keyring: {}", removed.error().message());
 }
 
@@ -28,10 +38,7 @@ Result<Secret> load_e2e_identity_secret(Core& core)
 {
     std::scoped_lock lock(core.e2e->keyring_lock);
     settle_sign_out(core);
-    auto& is_silent = core.e2e->keyring_is_silent;
-    auto entry = read_from_keyring(core, entry_name, is_silent ? patience_after_none : patience);
-    is_silent = !entry;
-    return entry;
+    return read_entry(core);
 }
 
 Result<> store_e2e_identity_secret(const Stay& stay, const Secret& entry)
@@ -40,7 +47,11 @@ Result<> store_e2e_identity_secret(const Stay& stay, const Secret& entry)
     settle_sign_out(stay.core);
     if (!stay.lasts())
         return unpaired();
-    return keep_in_keyring(stay.core, entry_name, entry);
+    auto kept = keep_in_keyring(stay.core, entry_name, entry, patience_with_change);
+    // While the system asks the person for a password, it may have put the entry elsewhere.
+    if (!kept && read_entry(stay.core) == entry)
+        return {};
+    return kept;
 }
 
 void remove_left_over_identity_secret(Core& core)

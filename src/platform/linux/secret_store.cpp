@@ -58,6 +58,7 @@ public:
     // One that was removed while the keyring was away: it may still be there.
     Result<> note_removed(const std::string& name);
     bool is_removed(const std::string& name);
+    Result<> forget_removed(const std::string& name) { return is_removed(name) ? remove(name) : Result<>(); }
 
 private:
     // Base64 of the name's secret, sealed; empty for one that was removed.
@@ -79,11 +80,16 @@ public:
     {
         if (auto secret = file_.lock()->read(std::string(name)))
             return secret;
-        std::scoped_lock turn(turn_);
+        std::unique_lock turn(turn_, std::try_to_lock);
+        if (!turn) {
+            if (file_.lock()->is_removed(std::string(name)))
+                return std::nullopt; // whatever the keyring is being asked
+            turn.lock();
+        }
         bool runs = Keyring::runs();
         if (file_.lock()->is_removed(std::string(name))) {
             if (runs && keyring_.remove(name))
-                TRY(file_.lock()->remove(std::string(name)));
+                TRY(file_.lock()->forget_removed(std::string(name)));
             return std::nullopt;
         }
         if (!runs)
@@ -93,18 +99,23 @@ public:
 
     Result<> write(std::string_view name, const Secret& secret) override
     {
-        auto keep_in_file = [&] { return file_.lock()->write(std::string(name), secret); };
+        Wish wish = newest_wish(name);
+        auto keep_in_file = [&] {
+            return change_file(wish, [&](SecretFile& file) { return file.write(wish.name, secret); });
+        };
         // The person may leave its question open until the PC goes off: this one, or that of an earlier call.
         std::unique_lock turn(turn_, std::try_to_lock);
         if (!turn) {
             (void)keep_in_file();
             turn.lock();
         }
+        if (!is_newest(wish))
+            return {};
         bool runs = Keyring::runs();
         if (runs && !keyring_.takes_without_asking())
             (void)keep_in_file();
         if (runs && keyring_.write(name, secret))
-            return file_.lock()->remove(std::string(name));
+            return change_file(wish, [&](SecretFile& file) { return file.remove(wish.name); });
         log_info("{} is kept in an encrypted file: {}", name,
                  runs ? "the desktop's keyring did not take it" : "no keyring service runs in this session");
         return keep_in_file();
@@ -113,23 +124,26 @@ public:
     // Noted before the keyring asks, as in `write`: else what was removed is back after the PC went off.
     Result<> remove(std::string_view name) override
     {
-        auto note = [&] { return file_.lock()->note_removed(std::string(name)); };
-        auto removed = file_.lock()->remove(std::string(name));
+        Wish wish = newest_wish(name);
+        auto note = [&] {
+            return change_file(wish, [&](SecretFile& file) { return file.note_removed(wish.name); });
+        };
+        auto removed = change_file(wish, [&](SecretFile& file) { return file.remove(wish.name); });
         std::unique_lock turn(turn_, std::try_to_lock);
         if (!turn) {
-            bool noted = note().has_value();
+            (void)note();
             turn.lock();
-            if (noted && !file_.lock()->is_removed(std::string(name)))
-                return removed; // something newer was written meanwhile
         }
+        if (!is_newest(wish))
+            return removed;
         bool runs = Keyring::runs();
         if (runs && !keyring_.takes_without_asking())
             (void)note();
         auto from_keyring = runs ? keyring_.remove(name) : Result<>();
         if (!runs || !from_keyring)
             TRY(note());
-        else if (file_.lock()->is_removed(std::string(name)))
-            removed = file_.lock()->remove(std::string(name));
+        else
+            TRY(file_.lock()->forget_removed(wish.name));
         TRY(from_keyring);
         return removed;
     }
@@ -143,9 +157,33 @@ public:
     }
 
 private:
+    // Calls come to the keyring in any order once its question is answered, also those that nobody waits for
+    // any more. What was asked last of a name holds.
+    struct Wish {
+        std::string name;
+        std::uint64_t number;
+    };
+    Wish newest_wish(std::string_view name)
+    {
+        auto file = file_.lock();
+        return {std::string(name), ++wishes_[std::string(name)]};
+    }
+    bool is_newest(const Wish& wish)
+    {
+        auto file = file_.lock();
+        return wishes_[wish.name] == wish.number;
+    }
+    template <class Change>
+    Result<> change_file(const Wish& wish, Change&& change)
+    {
+        auto file = file_.lock();
+        return wishes_[wish.name] == wish.number ? change(*file) : Result<>();
+    }
+
     std::mutex turn_; // with the keyring, which may ask the person meanwhile
     Keyring keyring_;
     Guarded<SecretFile> file_;
+    std::map<std::string, std::uint64_t> wishes_; // the last one's number, by name; guarded by `file_`
 };
 
 // ---------------------------------------------------------------------------------------------------------------
