@@ -149,6 +149,17 @@ test("a sign-in lasts though the keyring's question stays open until the PC goes
     await until(async () => (await main.invoke("app_state")).profile?.username === "mira", "the account");
 });
 
+test("the program ends at once though the keyring's question stays open", async (t) => {
+    const { desk, pexlo } = await signInWithKeyring(t, true);
+    await pexlo.stop();
+    await desk.lockKeyring();
+    const { pexlo: asking, main } = await restart(t, desk);
+    await desk.keyringAsks();
+    await main.see("valid for");
+    await asking.stop();
+    assert.doesNotMatch(asking.log(), /work still went on/);
+});
+
 test("encryption does not wait for the keyring's answer, and each account ends with its own keys", async (t) => {
     const { desk, pexlo, main } = await signInWithKeyring(t, true, (desk) => desk.lockKeyring(), "yuki");
     t.after(() => pexlo.kill());

@@ -11,6 +11,7 @@
 #include "connection/connection.h"
 #include "connection/pairing.h"
 #include "core/app_state.h"
+#include "core/keyring.h"
 #include "library/library.h"
 #include "platform/accessibility.h"
 #include "platform/opener.h"
@@ -54,7 +55,7 @@ Result<bool> desktop_lacks(Core& core, std::string what)
     if (what == "startedKeyring")
         return core.connection->account->awaits_keyring();
     if (what == "unlockedKeyring")
-        return core.system.secrets->stays_locked();
+        return keyring_stays_locked(core);
     if (what == "accessibility")
         return !core.system.accessibility->available();
     if (what == "encoder")

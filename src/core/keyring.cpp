@@ -55,4 +55,11 @@ Result<> keep_in_keyring(Core& core, std::string_view name, const Secret& secret
     });
 }
 
+bool keyring_stays_locked(Core& core)
+{
+    return ask_keeper<bool>(core, Hours(24),
+                            [](SecretStore& keeper) -> Result<bool> { return keeper.stays_locked(); })
+        .value_or(false);
+}
+
 }

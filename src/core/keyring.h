@@ -12,4 +12,7 @@ Result<Secret> read_from_keyring(Core& core, std::string_view name, Milliseconds
 Result<> keep_in_keyring(Core& core, std::string_view name, const Secret& secret,
                          Milliseconds patience = Hours(24));
 
+// Whether the person was asked for its password and did not give it.
+bool keyring_stays_locked(Core& core);
+
 }
