@@ -1,6 +1,7 @@
 // What this PC holds of the account's encryption while the program runs.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "base/signal.h"
@@ -50,7 +51,8 @@ public:
     std::mutex setup_lock; // for as long as the account's keys are being set up, replaced or taken over
     std::mutex keyring_lock;
     bool keyring_is_silent = false; // when it was last read; guarded by `keyring_lock`
-    std::mutex handing_in;          // a channel's keys that were kept for the account's new identity
+    std::atomic<bool> awaits_keyring = false;
+    std::mutex handing_in; // a channel's keys that were kept for the account's new identity
     std::shared_ptr<Handover> handover;
     Signal<> keys_replaced; // this PC has other keys of the account than before
 };

@@ -41,6 +41,11 @@ Result<Secret> load_e2e_identity_secret(Core& core)
     return read_entry(core);
 }
 
+bool await_keyring(Core& core)
+{
+    return read_from_keyring(core, entry_name).has_value();
+}
+
 Result<> store_e2e_identity_secret(const Stay& stay, const Secret& entry)
 {
     std::scoped_lock lock(stay.core.e2e->keyring_lock);

@@ -7,6 +7,8 @@ namespace pexlo {
 
 // Empty when there is none; an error when the keyring does not say.
 Result<Secret> load_e2e_identity_secret(Core& core);
+// Until the person has answered its question, which may take all day. False when it stays locked.
+bool await_keyring(Core& core);
 // An empty one removes the entry.
 Result<> store_e2e_identity_secret(const Stay& stay, const Secret& entry);
 void remove_left_over_identity_secret(Core& core);

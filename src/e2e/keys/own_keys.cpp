@@ -261,6 +261,19 @@ Result<> make_new_identity(const Stay& stay, const UserId& user_id, std::uint32_
     return published;
 }
 
+// Else what came meanwhile stays closed until somebody writes again.
+void set_up_once_keyring_answers(Core& core)
+{
+    if (core.e2e->awaits_keyring.exchange(true))
+        return;
+    core.run([&core] {
+        bool answered = await_keyring(core);
+        core.e2e->awaits_keyring = false;
+        if (answered)
+            setup_e2e_keys(core);
+    });
+}
+
 Result<> set_up(const Stay& stay)
 {
     auto& core = stay.core;
@@ -268,7 +281,10 @@ Result<> set_up(const Stay& stay)
     auto user_id = uuid_bytes(mine.userId);
     if (!user_id)
         return word("the account id is not an id");
-    auto entry = TRY(load_e2e_identity_secret(core));
+    auto found = load_e2e_identity_secret(core);
+    if (!found)
+        set_up_once_keyring_answers(core);
+    auto entry = TRY(std::move(found));
     auto local = identity_in(entry);
     if (local && local->user_id != *user_id) // It is another account's.
         local.reset();

@@ -55,9 +55,10 @@ public:
         return std::ranges::any_of(entries(), [](const auto& entry) { return !entry.second.empty(); });
     }
 
-    // One that was removed while the keyring was away: it may still be there.
+    // Those that were removed while the keyring was away: it may still have them.
     Result<> note_removed(const std::string& name);
-    bool is_removed(const std::string& name);
+    std::vector<std::string> removed();
+    bool is_removed(const std::string& name) { return std::ranges::count(removed(), name) > 0; }
     Result<> forget_removed(const std::string& name) { return is_removed(name) ? remove(name) : Result<>(); }
 
 private:
@@ -87,12 +88,11 @@ public:
             turn.lock();
         }
         bool runs = Keyring::runs();
-        if (file_.lock()->is_removed(std::string(name))) {
-            if (runs && keyring_.remove(name))
-                TRY(file_.lock()->forget_removed(std::string(name)));
-            return std::nullopt;
-        }
-        if (!runs)
+        auto left_over = file_.lock()->removed();
+        for (const auto& each : left_over)
+            if (runs && keyring_.remove(each))
+                (void)file_.lock()->forget_removed(each);
+        if (!runs || std::ranges::count(left_over, name))
             return std::nullopt;
         return keyring_.read(name);
     }
@@ -386,11 +386,13 @@ Result<> SecretFile::note_removed(const std::string& name)
     return replace_file(file_, to_json(all));
 }
 
-bool SecretFile::is_removed(const std::string& name)
+std::vector<std::string> SecretFile::removed()
 {
-    auto all = entries();
-    auto found = all.find(name);
-    return found != all.end() && found->second.empty();
+    std::vector<std::string> names;
+    for (const auto& [name, sealed] : entries())
+        if (sealed.empty())
+            names.push_back(name);
+    return names;
 }
 
 }

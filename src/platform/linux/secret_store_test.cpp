@@ -175,6 +175,14 @@ TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
     session.start_keyring(DesktopSession::Unlocked);
     ASSERT_TRUE(store->remove("device-token"));
     EXPECT_EQ(read_text(*store, "device-token"), "(none)");
+
+    ASSERT_TRUE(store->write("device-token", Secret("token")));
+    {
+        Variable address("DBUS_SESSION_BUS_ADDRESS"), runtime("XDG_RUNTIME_DIR");
+        ASSERT_TRUE(store->remove("device-token"));
+    }
+    EXPECT_EQ(read_text(*store, "identity"), "(none)");
+    EXPECT_EQ(*read_file(folder / "secrets.json"), "{}") << "whoever comes next clears the keyring of it";
 }
 
 }
