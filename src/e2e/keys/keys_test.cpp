@@ -1,3 +1,5 @@
+#include <future>
+
 #include <fmt/format.h>
 
 #include "e2e/e2e_fixture.h"
@@ -21,6 +23,41 @@ protected:
         return keys && keys->published == verify_published_identity(mine.identity.value()).value().keys;
     }
 };
+
+// It gives nothing before the person has answered its question.
+class AskingKeyring final : public SecretStore {
+public:
+    AskingKeyring(std::shared_ptr<SecretStore> kept, std::shared_future<void> answered)
+        : kept_(std::move(kept)), answered_(std::move(answered))
+    {}
+    Result<std::optional<Secret>> read(std::string_view name) override
+    {
+        answered_.wait();
+        return kept_->read(name);
+    }
+    Result<> write(std::string_view name, const Secret& secret) override
+    {
+        return kept_->write(name, secret);
+    }
+    Result<> remove(std::string_view name) override { return kept_->remove(name); }
+
+private:
+    const std::shared_ptr<SecretStore> kept_;
+    const std::shared_future<void> answered_;
+};
+
+TEST_F(OwnKeysTest, KeysAreSetUpAsSoonAsTheKeyringsQuestionIsAnswered)
+{
+    std::promise<void> answer;
+    keyring = std::make_shared<AskingKeyring>(pc.secrets, answer.get_future().share());
+    start();
+    auto early = std::async([&] { return set_up(); });
+    clock->await_sleepers(1);
+    clock->advance(Seconds(30));
+    EXPECT_EQ(early.get(), "unavailable");
+    answer.set_value();
+    service->await("PUT /app/e2e/me");
+}
 
 TEST_F(OwnKeysTest, TheFirstPcMakesKeysAndFindsThemAgain)
 {
