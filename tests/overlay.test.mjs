@@ -131,12 +131,15 @@ for (const compositor of [false, true])
         });
 
         test("clicks reach the game where a message's note was, until the next message", async () => {
-            await mira.pexlo.notesStay(3); // on its page; its window stays
-            await mira.main.invoke("notification_style_set", { seconds: 30, left: false, overGames: true });
-            const write = () => mira.main.invoke("notification_test", { kind: "message" });
-            await write();
+            const write = async (seconds) => {
+                await mira.pexlo.notesStay(seconds); // on its page; its window stays
+                await mira.main.invoke("notification_style_set", { seconds: 30, left: false, overGames: true });
+                await mira.main.invoke("notification_test", { kind: "message" });
+            };
+            await write(30);
             const note = await mira.pexlo.window("message-toast");
             const [x, y] = await standsAbove(note, ".toast.shown");
+            await write(3);
             await note.page.waitForSelector(".toast:not(.shown)");
             gameSaw = "";
             await until(async () => {
@@ -145,7 +148,7 @@ for (const compositor of [false, true])
             }, "the game to get a click");
             assert.ok((await mira.pexlo.windows()).includes("message-toast"));
 
-            await write();
+            await write(30);
             await note.page.waitForSelector(".toast.shown");
             await until(async () => {
                 await xdotool(`mousemove ${x} ${y} click 1`);
