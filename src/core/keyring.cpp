@@ -33,10 +33,15 @@ Result<T> ask_keeper(Core& core, Milliseconds patience, std::function<Result<T>(
     }
     core.clock->wait(patience, talk->answered);
     if (answer.wait_for(farewell) != std::future_status::ready)
-        return said("The keyring does not answer. Unlock it and try again.");
+        return keyring_is_silent();
     return answer.get();
 }
 
+}
+
+std::unexpected<Error> keyring_is_silent()
+{
+    return said("The keyring does not answer. Unlock it and try again.");
 }
 
 Result<Secret> read_from_keyring(Core& core, std::string_view name, Milliseconds patience)

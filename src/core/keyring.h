@@ -12,6 +12,8 @@ Result<Secret> read_from_keyring(Core& core, std::string_view name, Milliseconds
 Result<> keep_in_keyring(Core& core, std::string_view name, const Secret& secret,
                          Milliseconds patience = Hours(24));
 
+std::unexpected<Error> keyring_is_silent();
+
 // Whether the person was asked for its password and did not give it.
 bool keyring_stays_locked(Core& core);
 

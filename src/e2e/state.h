@@ -50,7 +50,7 @@ public:
     Guarded<HeldKeys> held;
     std::mutex setup_lock; // for as long as the account's keys are being set up, replaced or taken over
     std::mutex keyring_lock;
-    bool keyring_is_silent = false; // when it was last read; guarded by `keyring_lock`
+    std::atomic<bool> keyring_is_silent = false; // when it was last read
     std::atomic<bool> awaits_keyring = false;
     std::mutex handing_in; // a channel's keys that were kept for the account's new identity
     std::shared_ptr<Handover> handover;

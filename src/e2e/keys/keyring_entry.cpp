@@ -18,7 +18,7 @@ Result<Secret> read_entry(Core& core)
 {
     auto& is_silent = core.e2e->keyring_is_silent;
     auto entry = read_from_keyring(core, entry_name, is_silent ? patience_after_none : patience);
-    is_silent = !entry;
+    is_silent = entry == keyring_is_silent();
     return entry;
 }
 
@@ -28,6 +28,7 @@ void settle_sign_out(Core& core)
 {
     if (!std::exchange(core.e2e->held.lock()->keyring_entry_left_over, false))
         return;
+    core.e2e->keyring_is_silent = false; // It was about the former account's entry.
     if (auto removed = keep_in_keyring(core, entry_name, {}, patience_with_change); !removed)
         log_warning("The encryption keys stay in the keyring: {}", removed.error().message());
 }
@@ -38,12 +39,18 @@ Result<Secret> load_e2e_identity_secret(Core& core)
 {
     std::scoped_lock lock(core.e2e->keyring_lock);
     settle_sign_out(core);
+    // Each look would leave one more thread behind until the person answers, and one waits for that already.
+    if (core.e2e->keyring_is_silent && core.e2e->awaits_keyring)
+        return keyring_is_silent();
     return read_entry(core);
 }
 
 bool await_keyring(Core& core)
 {
-    return read_from_keyring(core, entry_name).has_value();
+    bool answered = read_from_keyring(core, entry_name).has_value();
+    if (answered)
+        core.e2e->keyring_is_silent = false; // Some ask at every look: the person gets time for that one too.
+    return answered;
 }
 
 Result<> store_e2e_identity_secret(const Stay& stay, const Secret& entry)

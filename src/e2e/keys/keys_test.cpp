@@ -55,6 +55,7 @@ TEST_F(OwnKeysTest, KeysAreSetUpAsSoonAsTheKeyringsQuestionIsAnswered)
     clock->await_sleepers(1);
     clock->advance(Seconds(30));
     EXPECT_EQ(early.get(), "unavailable");
+    EXPECT_EQ(set_up(), "unavailable"); // at once, and with no further question: the clock stands still
     answer.set_value();
     service->await("PUT /app/e2e/me");
 }
