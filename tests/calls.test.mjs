@@ -131,6 +131,7 @@ test("a microphone that goes the moment it is opened is heard again once it is b
         const open = devices.getUserMedia.bind(devices);
         devices.getUserMedia = (wanted) => pullOut().then(() => open(wanted));
     });
+    await mira.setVoice({ ...plainVoice, inputDevice: "Stand", autoGain: true }); // has it opened anew
     await Promise.all([kora.hears(MIRAS), kora.hearsNo(KITCHEN)]);
     await plugIn();
     await Promise.all([kora.hears(KITCHEN), kora.hearsNo(MIRAS)]);

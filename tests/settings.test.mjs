@@ -166,7 +166,11 @@ test("what follows the system follows the desktop's own choices", async () => {
     try {
         const { page } = await another.window("main");
         await page.waitForSelector(':root[data-motion="reduced"]');
-        assert.equal(await page.evaluate(() => new Date(2026, 11, 27, 15, 5).toLocaleString()), "27.12.2026, 15:05:00");
+        const texts = await page.evaluate(() => {
+            const time = new Date(2026, 11, 27, 15, 5);
+            return [time.toLocaleString(), time.toLocaleDateString(undefined, { day: "numeric", month: "long" })];
+        });
+        assert.deepEqual(texts, ["27.12.2026, 15:05:00", "27 December"]);
     } finally {
         await another.stop();
     }

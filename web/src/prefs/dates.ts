@@ -3,10 +3,17 @@
 import { desktop } from "@/bridge";
 import type { Prefs } from "./record";
 
-export function localeOf({ date, language }: Prefs["language"]) {
+export function localeOf({ date, language }: Prefs["language"], { month, weekday }: Intl.DateTimeFormatOptions = {}) {
     if (date === "dmy") return "en-GB";
     if (date === "mdy" || date === "ymd") return "en-US";
-    return clockLocaleOf({ language });
+    const locale = clockLocaleOf({ language });
+    const hasWords = weekday || (month && !["numeric", "2-digit"].includes(month));
+    return hasWords && language !== "cs" && locale ? inOwnWords(locale) : locale;
+}
+
+/** The desktop may write dates as another country than it speaks: "3. Dezember" has no place in an English sentence. */
+function inOwnWords(locale: string) {
+    return new Intl.Locale(navigator.language, { region: new Intl.Locale(locale).region }).toString();
 }
 
 // The order of a date says nothing about how many hours a clock has.
@@ -33,11 +40,11 @@ export function followLanguage(language: () => Prefs["language"]) {
 
     Date.prototype.toLocaleString = function (locales?: Locales, options?: Options) {
         if (isNamed(locales)) return toLocaleString.call(this, locales, clock(options));
-        return inOrder(toLocaleString.call(this, localeOf(language()), { ...systemClock(), ...clock(options) }));
+        return inOrder(toLocaleString.call(this, localeOf(language(), options), { ...systemClock(), ...clock(options) }));
     };
     Date.prototype.toLocaleDateString = function (locales?: Locales, options?: Options) {
         if (isNamed(locales)) return toLocaleDateString.call(this, locales, options);
-        return inOrder(toLocaleDateString.call(this, localeOf(language()), options));
+        return inOrder(toLocaleDateString.call(this, localeOf(language(), options), options));
     };
     Date.prototype.toLocaleTimeString = function (locales?: Locales, options?: Options) {
         return toLocaleTimeString.call(this, isNamed(locales) ? locales : clockLocaleOf(language()), clock(options));

@@ -13,16 +13,6 @@ export async function readDevices() {
     known.value = (await navigator.mediaDevices?.enumerateDevices().catch(() => [])) ?? [];
 }
 
-/**
- * Has the engine notice which microphones and speakers came or went: by itself it hears of cables only. It looks for those
- * that it is asked for; to list all devices it would start a process for the cameras, each time.
- */
-export function lookForSound() {
-    const nobodys = "0".repeat(64);
-    navigator.mediaDevices.getUserMedia({ audio: { deviceId: { exact: nobodys } } }).catch(() => {});
-    new Audio().setSinkId(nobodys).catch(() => {});
-}
-
 /** The ids of those that were seen last, by their names. Two of the same make are numbered. */
 export function devicesOf(kind: MediaDeviceKind) {
     const ids = new Map<string, string>();

@@ -2,7 +2,7 @@
 // for as long as it is open.
 
 import { effectScope, onScopeDispose, reactive, ref, shallowReactive, watch, watchEffect, type Ref } from "vue";
-import { devicesOf, exactly, lookForSound, readDevices } from "@/prefs/devices";
+import { devicesOf, exactly, readDevices } from "@/prefs/devices";
 import type { GateReport } from "./gate";
 import gateWorklet from "./gate.worklet?worker&url";
 import { followKeys, pushing } from "./keys";
@@ -11,7 +11,7 @@ import { voiceSettings } from "./settings";
 import { addSuppressor, type Suppressor } from "./suppressor";
 import { applySink, onTuning, STREAM_IS_KEPT } from "./tuning";
 
-const BETWEEN_LOOKS = 250;
+const BETWEEN_LOOKS = 500;
 
 /** One hears oneself. */
 export const monitoring = ref(false);
@@ -202,7 +202,13 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
         (chosen) => void (chosen && readDevices()),
     );
     navigator.mediaDevices.addEventListener("devicechange", change);
-    const looking = setInterval(lookForSound, BETWEEN_LOOKS);
+    // By itself the engine hears of cables only: it notices what comes and goes without one when it lists all devices. To
+    // ask for a missing one costs less time, and a quarter of a gigabyte in a long call. Where nothing is chosen, the system
+    // turns to another device by itself.
+    const looking = setInterval(() => {
+        const { inputDevice, outputDevice } = voiceSettings;
+        if (inputDevice || outputDevice || gone.value) void navigator.mediaDevices.enumerateDevices().catch(() => {});
+    }, BETWEEN_LOOKS);
     onScopeDispose(() => {
         closed = true;
         // Whoever calls again at once may have pulled out the speakers in between.
