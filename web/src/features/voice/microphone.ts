@@ -203,11 +203,12 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
     );
     navigator.mediaDevices.addEventListener("devicechange", change);
     // By itself the engine hears of cables only: it notices what comes and goes without one when it lists all devices. To
-    // ask for a missing one costs less time, and a quarter of a gigabyte in a long call. Where nothing is chosen, the system
-    // turns to another device by itself.
+    // ask for a missing one would cost less time, but a quarter of a gigabyte in a long call. Who chose a device may have a
+    // loose contact; elsewhere the system turns to another one by itself, and there is only to tell that none is left.
+    let looks = 0;
     const looking = setInterval(() => {
-        const { inputDevice, outputDevice } = voiceSettings;
-        if (inputDevice || outputDevice || gone.value) void navigator.mediaDevices.enumerateDevices().catch(() => {});
+        const isAwaited = voiceSettings.inputDevice || voiceSettings.outputDevice || gone.value;
+        if (isAwaited || ++looks % 4 === 0) void navigator.mediaDevices.enumerateDevices().catch(() => {});
     }, BETWEEN_LOOKS);
     onScopeDispose(() => {
         closed = true;
