@@ -206,9 +206,14 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
     // ask for a missing one would cost less time, but a quarter of a gigabyte in a long call. Who chose a device may have a
     // loose contact; elsewhere the system turns to another one by itself, and there is only to tell that none is left.
     let looks = 0;
-    const looking = setInterval(() => {
+    const looking = setInterval(async () => {
         const isAwaited = voiceSettings.inputDevice || voiceSettings.outputDevice || gone.value;
-        if (isAwaited || ++looks % 4 === 0) void navigator.mediaDevices.enumerateDevices().catch(() => {});
+        if (!isAwaited && ++looks % 4) return;
+        const devices = await navigator.mediaDevices.enumerateDevices().catch(() => null);
+        if (!devices || devices.some(({ kind }) => kind === "audioinput") || !current.stream.active) return;
+        // The last one went while the engine was looking: it goes on with what the speakers play.
+        moved = true;
+        change();
     }, BETWEEN_LOOKS);
     onScopeDispose(() => {
         closed = true;
