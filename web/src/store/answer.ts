@@ -28,7 +28,7 @@ export function useAnswer<T>(ask: () => Promise<T>, sentenceOf: (failure: unknow
     return { answer, problem, read };
 }
 
-/** For what people change in the browser: whoever comes back from there sees it. */
+/** For what people change elsewhere, as in the browser: whoever comes back from there sees it. */
 export function useAnswerAfterReturn<T>(ask: () => Promise<T>) {
     const latest = useAnswer(ask);
     addEventListener("focus", latest.read);
