@@ -186,11 +186,17 @@ test("a click in a closed chat opens it where nothing else tells of friends", as
     const hearOfFriends = (on) => mira.main.invoke("settings_set", { settings: { friendToasts: on, sharePresence: on } });
     await hearOfFriends(false);
     await follow(false);
+    const asked = () => service.peer.requests("GET A/app/messages/with/{name}").filter(({ by }) => by === "mira").length;
+    const before = asked();
     await miras.page.reload();
     await miras.see("You can write to each other once you both follow each other.");
+    // A chat that was just read asks once more by itself.
+    await until(() => asked() >= before + 2, "the chat to have been read");
     await follow(true);
-    await miras.click(".closed");
-    await miras.page.waitForSelector("textarea");
+    await until(async () => {
+        await miras.page.click(".closed").catch(() => {}); // it goes with the click
+        return miras.page.$("textarea");
+    }, "the chat to open");
     await hearOfFriends(true);
 });
 
