@@ -37,8 +37,11 @@ for (const compositor of [false, true])
                     const { x, y, width, height } = element.getBoundingClientRect();
                     return [screenX + x + width / 2, screenY + y + height / 2].map(Math.round);
                 });
-            await until(async () => !/^0C(0C)?0F/.test(await colourAt(...(await middle()))), `${selector} above the game`);
-            return middle();
+            return until(async () => {
+                const place = await middle();
+                const isAbove = !/^0C(0C)?0F/.test(await colourAt(...place));
+                return isAbove && String(place) === String(await middle()) && place; // and does not move any more
+            }, `${selector} above the game`);
         }
 
         before(async () => {
@@ -138,7 +141,7 @@ for (const compositor of [false, true])
             };
             await write(30);
             const note = await mira.pexlo.window("message-toast");
-            const [x, y] = await standsAbove(note, ".toast.shown");
+            const [x, y] = await standsAbove(note, ".toast.shown .avatar");
             await write(3);
             await note.page.waitForSelector(".toast:not(.shown)");
             gameSaw = "";
