@@ -150,6 +150,7 @@ export const PAGES: { title: string; pages: SettingsPage[] }[] = [
                 icon: Keyboard,
                 words: "shortcuts hotkeys",
                 sections: keys,
+                load: () => import("./KeysPage.vue"),
             },
             {
                 id: "program",

@@ -1,6 +1,7 @@
 // The keys that do something from anywhere.
 
-import { computed } from "vue";
+import { computed, ref } from "vue";
+import { invoke } from "@/bridge";
 import { GLOBAL_ACTIONS, keyBindings, setGlobalKey, setShortcut, WINDOW_SHORTCUTS, type GlobalAction } from "@/prefs/keys";
 import { voiceSettings } from "../../voice/settings";
 import { keyErrors, overlayKey } from "../globalKeys";
@@ -52,5 +53,17 @@ export const keys: SettingsSection[] = [
 /** What a key does anywhere; this window never gets it then. */
 function doesAnywhere(key: string) {
     if (!key) return undefined;
-    return key === overlayKey.value ? "Open the overlay" : GLOBAL_ACTIONS.find(({ id }) => keyBindings[id] === key)?.label;
+    if (key === overlayKey.value) return "Open the overlay";
+    return GLOBAL_ACTIONS.find(({ id }) => keyBindings[id] === key)?.label ?? clipKeys.value.get(key);
+}
+
+/** What the recorder's keys do while it has them. They are chosen on the clips' own page. */
+const clipKeys = ref(new Map<string, string>());
+
+export async function readClipKeys() {
+    const recorder = await invoke("clips_recorder_state").catch(() => null); // without the add-on there is none
+    clipKeys.value = new Map();
+    if (!recorder?.settings.enabled) return;
+    if (!recorder.clipKeyError) clipKeys.value.set(recorder.settings.clipKey, "Save a clip");
+    if (!recorder.shotKeyError) clipKeys.value.set(recorder.settings.shotKey, "Take a screenshot");
 }
