@@ -145,7 +145,9 @@ void Toasts::show(Place place, std::string page_query)
         // Whoever still watches an earlier one of this kind lets go of the window.
         auto generation = ++generations_[place];
         auto& drawn = drawn_[place]; // a window that is used again may still be loading its page
-        if (auto open = core_.shell.find(kind.label); open && kind.update) {
+        Corner corner{style.copy().left, placement.copy()};
+        bool belongs_there = std::exchange(corners_[place], corner) == corner;
+        if (auto open = core_.shell.find(kind.label); open && kind.update && belongs_there) {
             open->emit(*kind.update);
         } else {
             if (open)
@@ -163,8 +165,13 @@ bool Toasts::open_window(const Kind& kind, const std::string& page_query, Flag d
 {
     note(fmt::format("{}: asked for (screen state {}, over games {})", kind.label, screen_state(),
                      style.copy().over_games));
+    // Cards are narrower than their window: a dragged one stands at the side that is nearer to the screen's
+    // edge.
+    std::string side;
+    if (auto chosen = placement.copy())
+        side = chosen->x < 0.5 ? "&side=left" : "&side=right";
     auto opened = core_.shell.open({.label = kind.label,
-                                    .page = "index.html?window=" + kind.label + page_query,
+                                    .page = "index.html?window=" + kind.label + side + page_query,
                                     .size = kind.size,
                                     .position = position(kind),
                                     .resizable = false,

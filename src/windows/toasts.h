@@ -56,6 +56,7 @@ private:
     static const Kind kinds[];
 
     using Flag = std::shared_ptr<std::atomic<bool>>;
+    using Corner = std::pair<bool, std::optional<Point>>; // the style's side, and the placement
 
     void show(Place place, std::string page_query = "");
     bool open_window(const Kind& kind, const std::string& page_query, Flag drawn);
@@ -67,8 +68,10 @@ private:
 
     Core& core_;
     std::array<std::atomic<std::uint64_t>, Places>
-        generations_{};              // which showing of each kind is the present one
-    std::array<Flag, Places> drawn_; // only the window thread touches the array
+        generations_{}; // which showing of each kind is the present one
+    // Only the window thread touches these two.
+    std::array<Flag, Places> drawn_;
+    std::array<Corner, Places> corners_; // as they were chosen when a note of that kind was shown last
     std::mutex keeping_style_;
     std::atomic<bool> message_waits_ = false;
 };

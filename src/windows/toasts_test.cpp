@@ -70,6 +70,22 @@ TEST_F(ToastsTest, ASecondMessageDoesNotStartTheTimeOfANoteThatIsStillLoading)
     EXPECT_GE(stays("message-toast"), 25 + 10); // the longest wait for a page, then its time
 }
 
+TEST_F(ToastsTest, TheNextMessageStandsInTheCornerThatWasChosenMeanwhile)
+{
+    auto next = [this] {
+        core.toasts->show_message({});
+        return shell.window("message-toast")->area.x;
+    };
+    EXPECT_EQ(next(), 1456);
+    core.toasts->keep_style({.left = true});
+    EXPECT_EQ(next(), 4);
+    core.toasts->placement.set(Point{0.5, 0});
+    EXPECT_EQ(next(), 730);
+    EXPECT_TRUE(shell.window("message-toast")->options.page.ends_with("&side=right"));
+    core.toasts->placement.set(std::nullopt);
+    EXPECT_EQ(next(), 4);
+}
+
 TEST_F(ToastsTest, NotesStandBelowEachOther)
 {
     core.toasts->show_message({});

@@ -1,5 +1,6 @@
 // How the small windows over a game look and how long they stay; the native side counts the same times.
 
+import { addressKey } from "@/bridge";
 import { motionReduced, prefs } from "./index";
 
 export type ToastKind = "friend" | "message" | "clip";
@@ -13,7 +14,7 @@ export function toastTime(kind: ToastKind) {
 export function toastLook() {
     const { shape, animation, accent, position } = prefs.notifications.popup;
     return {
-        side: position === "top-left" ? "left" : "right",
+        side: addressKey("side") ?? (position === "top-left" ? "left" : "right"), // the first where notes were dragged
         shape,
         animation: motionReduced() ? "none" : animation,
         accent,

@@ -44,6 +44,11 @@ it("stays for a second message, and comes back for one that is late", async () =
     expect(await shown()).toBe(false);
 });
 
+it("stands at the side that its window is opened for", async () => {
+    const page = await open("?window=toast&side=left", [460, 200]);
+    expect((await page.locator(".toast").boundingBox())!.x).toBeLessThan(20);
+});
+
 it("grows at once when motion is switched off", async () => {
     const page = await open("?window=toast", [460, 200]);
     await page.addInitScript(() => {
