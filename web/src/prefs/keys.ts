@@ -87,7 +87,7 @@ export function startShortcuts(run: (shortcut: WindowShortcut) => void) {
         const shortcut = name && WINDOW_SHORTCUTS.find(({ id }) => keyBindings.window[id] === name);
         if (!shortcut) return;
         event.preventDefault();
-        run(shortcut.id);
+        if (!event.repeat) run(shortcut.id);
     };
     addEventListener("keydown", press);
     return () => removeEventListener("keydown", press);

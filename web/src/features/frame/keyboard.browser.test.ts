@@ -24,7 +24,11 @@ it("gives the whole window to a view, and takes it back", async () => {
     const view = page.getByRole("main");
     await page.getByRole("heading", { name: "Library", level: 1 }).waitFor();
     const before = (await view.boundingBox())!;
-    await page.keyboard.press("Control+\\");
+    await page.keyboard.down("Control");
+    await page.keyboard.down("\\");
+    await page.keyboard.down("\\"); // it repeats while it is held
+    await page.keyboard.up("\\");
+    await page.keyboard.up("Control");
     await page.getByRole("navigation", { name: "Places" }).waitFor({ state: "hidden" });
     expect(await view.boundingBox()).toMatchObject({ x: 0, width: 1280 });
     await page.getByRole("button", { name: "Show the whole program again" }).click();
