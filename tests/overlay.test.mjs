@@ -29,7 +29,8 @@ for (const compositor of [false, true])
             mira.desk
                 .spawn("stdbuf", ["-oL", ...command.split(" ")], { stdio: ["ignore", "pipe", "ignore"] })
                 .stdout.on("data", take);
-        // Something other than the game's background is on the screen there.
+        // Something other than the game's background is on the screen there. Cards are as dark as it, so it is asked of
+        // what they show; and they slide in from beside the screen, where every colour is nought.
         async function standsAbove(window, selector) {
             const element = await window.page.waitForSelector(selector, { visible: true });
             const middle = () =>
@@ -39,7 +40,7 @@ for (const compositor of [false, true])
                 });
             return until(async () => {
                 const place = await middle();
-                const isAbove = !/^0C(0C)?0F/.test(await colourAt(...place));
+                const isAbove = !/^(0C(0C)?0F|0+$)/.test(await colourAt(...place));
                 return isAbove && String(place) === String(await middle()) && place; // and does not move any more
             }, `${selector} above the game`);
         }
@@ -134,15 +135,17 @@ for (const compositor of [false, true])
         });
 
         test("clicks reach the game where a message's note was, until the next message", async () => {
-            const write = async (seconds) => {
-                await mira.pexlo.notesStay(seconds); // on its page; its window stays
-                await mira.main.invoke("notification_style_set", { seconds: 30, left: false, overGames: true });
-                await mira.main.invoke("notification_test", { kind: "message" });
-            };
-            await write(30);
+            const write = () => mira.main.invoke("notification_test", { kind: "message" });
+            await mira.pexlo.notesStay(30);
+            await write();
             const note = await mira.pexlo.window("message-toast");
-            const [x, y] = await standsAbove(note, ".toast.shown .avatar");
-            await write(3);
+            const [x, y] = await standsAbove(note, ".whole .avatar");
+            // The next one's card goes at once, and its window stays.
+            await note.evaluate(() => {
+                globalThis.patient = setTimeout;
+                globalThis.setTimeout = (act) => patient(act);
+            });
+            await write();
             await note.page.waitForSelector(".toast:not(.shown)");
             gameSaw = "";
             await until(async () => {
@@ -151,7 +154,8 @@ for (const compositor of [false, true])
             }, "the game to get a click");
             assert.ok((await mira.pexlo.windows()).includes("message-toast"));
 
-            await write(30);
+            await note.evaluate(() => void (globalThis.setTimeout = patient));
+            await write();
             await note.page.waitForSelector(".toast.shown");
             await until(async () => {
                 await xdotool(`mousemove ${x} ${y} click 1`);
