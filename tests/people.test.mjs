@@ -149,6 +149,19 @@ test("so is an account that was linked there, and a service that is away then ta
     await main.see("MiraX");
 });
 
+test("a page that could not be read is read again when one comes back to it", async () => {
+    const open = async () => {
+        await main.click("text=All");
+        await main.click("text=What your taste in games is made of");
+    };
+    service.peer.script({ on: "GET W/users/me/dna", status: 502 });
+    await open();
+    await main.see("Your taste could not be read");
+    await main.click("text=Library");
+    await open();
+    await main.see("You go for");
+});
+
 function download(address) {
     return new Promise((resolve, reject) => {
         get(address, { ca: readFileSync(service.ca) }, async (answer) => resolve(Buffer.concat(await answer.toArray()))).on(

@@ -12,3 +12,17 @@ test("a late answer does not take the place of a newer one", async () => {
     await new Promise(setImmediate);
     expect(answer.value).toBe("new");
 });
+
+test.each(["before", "after"])("a failure that comes %s a newer answer does not stand beside it", async (when) => {
+    const waiting: { resolve: (answer: string) => void; reject: (failure: string) => void }[] = [];
+    const ask = () => new Promise<string>((resolve, reject) => waiting.push({ resolve, reject }));
+    const { answer, problem, read } = effectScope().run(() => useAnswer(ask))!;
+    void read();
+    const [first, second] = waiting;
+    const events = [() => first!.reject("offline"), () => second!.resolve("new")];
+    for (const happens of when === "before" ? events : events.reverse()) {
+        happens();
+        await new Promise(setImmediate);
+    }
+    expect([answer.value, problem.value]).toEqual(["new", null]);
+});
