@@ -9,7 +9,7 @@ import { askAboutPhone, forgetKeys, keys, readKeys, takeWaitingPhone } from "./k
 import { forgetShelf, library, readLocal, readShelf, readShop } from "./library";
 import { readModules } from "./modules";
 import { forgetTrail, go, openGame, openPerson } from "./navigation";
-import { forgetPeople, friends, readChats, readFriends } from "./people";
+import { chats, forgetPeople, friends, readChats, readFriends } from "./people";
 import { paired, program, readPlan, readProgram } from "./program";
 
 const MINUTE = 60_000;
@@ -39,9 +39,10 @@ function listenToProgram() {
     listen("open:game", takeOpenRequest);
     listen("community:open", takeChannel);
     listen("community:invite", takeInvite);
+    // The program may know friends from shortly before, and nothing else.
     watch(
-        () => friends.problem,
-        (problem, before) => before && !problem && paired.value && serviceIsBack(),
+        () => [friends.now, friends.problem] as const,
+        ([, problem], [, before]) => !problem && (before || lacksPart()) && paired.value && serviceIsBack(),
     );
     // What was sealed until then can be read.
     watch(
@@ -74,10 +75,13 @@ async function signedIn() {
     await asked;
 }
 
+const lacksPart = () => chats.problem !== null || library.shelfProblem !== null;
+
 // As when a PC starts before its network: what failed meanwhile is asked for again.
 function serviceIsBack() {
     pictureRound.value++;
     if (library.shelfProblem) void readShelf();
+    void readShop();
     void readChats();
     void refresh();
 }
@@ -113,7 +117,7 @@ function startRefreshing() {
     addEventListener("focus", () => {
         if (!paired.value) return;
         void refresh();
-        if (friends.problem) void readFriends();
+        if (friends.problem || lacksPart()) void readFriends();
     });
 }
 

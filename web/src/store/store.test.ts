@@ -176,6 +176,19 @@ describe("signed in", () => {
         expect(store.library.shelfProblem).toBeNull();
     });
 
+    it("does so too where the program still knew the friends", async () => {
+        const { library_pexlo } = native.answers;
+        native.answers.library_pexlo = () => {
+            throw "offline";
+        };
+        await store.readShelf();
+        Object.assign(native.answers, { library_pexlo });
+        native.emit("friends:changed");
+        await settle();
+        expect(store.library.shelfProblem).toBeNull();
+        expect(native.calls).toContainEqual(["shop_rows"]);
+    });
+
     it("keeps a setting only when it was saved, and the first steps until then", async () => {
         native.answers.settings_set = () => {
             throw "said:The disk is full.";
