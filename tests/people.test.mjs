@@ -132,6 +132,16 @@ test("a plan that was bought in the browser is there when its buyer comes back",
     await main.see("This is yours");
 });
 
+test("so is a game that was bought there", async () => {
+    await main.click("text=Library");
+    await main.click("main ::-p-text(Store)");
+    await main.click("main ::-p-text(Buy)");
+    const buy = (offers) => offers.map((offer) => ({ ...offer, owned: true }));
+    service.peer.script({ on: "GET A/store/games", change: buy, times: 10 });
+    await goToTheBrowserAndBack();
+    await main.page.waitForSelector(named("Install Umbra Kart League"));
+});
+
 test("so is an account that was linked there, and a service that is away then takes nothing from the page", async () => {
     await main.click('nav[aria-label="Places"] button::-p-text(Settings)');
     await main.click('nav[aria-label="Settings"] button::-p-text(Linked accounts)');

@@ -2,7 +2,7 @@
 
 import { shallowReactive, watch } from "vue";
 import { invoke, listen, type OfferRow } from "@/bridge";
-import { errorText, go, library, paired, readShop, tell, tellError, tellFailure } from "@/store";
+import { errorText, go, library, openOnService, paired, readShop, tell, tellError, tellFailure } from "@/store";
 import { fileSize } from "@/text/labels";
 
 export const shop = shallowReactive({
@@ -41,6 +41,12 @@ function finished({ app, error }: { app: string; error: string | null }) {
 }
 
 export const canGet = (row: OfferRow) => row.owned || row.pricing === "FREE";
+
+/** In the browser: whoever comes back from there sees whether it is theirs. */
+export function buy({ slug }: OfferRow) {
+    addEventListener("focus", readShop);
+    return openOnService(`/games/${encodeURIComponent(slug)}`);
+}
 
 /** Also updates. A free game is claimed first. */
 export async function install({ app, owned }: OfferRow, repair = false) {
