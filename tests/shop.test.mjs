@@ -319,3 +319,18 @@ test("after a stop and after a kill, the next try goes on where the download was
     assertInstalled(build);
     assert.equal(readFileSync(join(games, TRAM, "data/save"), "utf8"), "level 9");
 });
+
+test("a window that is opened by a link to what is being installed shows that, also without the service", async () => {
+    service.peer.script({ on: PIECE, delay: 600_000, times: 10 });
+    await main.invoke("shop_claim", { app: "drumlin" });
+    await main.invoke("shop_rows"); // the program knows the offers by now
+    await main.invoke("shop_install", { app: "drumlin" });
+    await main.invoke("window_control", { action: "close" }).catch(() => {}); // the page goes with its window
+    await until(async () => !(await pexlo.windows()).includes("main"), "the window to close");
+    service.peer.script({ on: "GET A/store/games", status: 502, times: 100 });
+    service.peer.script({ on: "GET A/app/messages/inbox", delay: 600_000 }); // the window waits for it with much else
+    await pexlo.again("pexlo://store/install/drumlin");
+    main = await pexlo.window("main");
+    await main.seeAfter(() => main.click("text=Stop"), "The installation was stopped.");
+    assert.equal(await main.page.$("dialog[open]"), null);
+});

@@ -26,6 +26,7 @@ public:
     ShopLedger ledger;
     std::mutex in_games_folders; // held by an installation
     Guarded<Work> work;
+    Guarded<std::vector<Offer>> offers;       // as the service last told them
     Guarded<std::optional<std::string>> link; // an app that a link named, until the page takes it
 };
 
@@ -53,9 +54,21 @@ OfferRow installed_offer_row(const std::string& app, const InstalledBuild& build
             build.version};
 }
 
+std::vector<Offer> offers_being_installed(Shop& shop)
+{
+    auto app = shop.work.lock()->installing;
+    auto offers = shop.offers.copy();
+    std::erase_if(offers, [&](const Offer& offer) { return offer.app != app; });
+    return offers;
+}
+
 Result<std::vector<OfferRow>> shop_rows(Core& core)
 {
     auto offers = fetch_offers(*core.api);
+    if (offers)
+        core.shop->offers.set(*offers);
+    else if (auto known = offers_being_installed(*core.shop); !known.empty())
+        offers = std::move(known); // it can be stopped without the service too
     auto installed = core.shop->ledger.state().installed;
     if (!offers && installed.empty())
         return std::unexpected(offers.error());

@@ -27,6 +27,8 @@ async function takeLink() {
     if (!paired.value) return;
     const app = await invoke("shop_take_link").catch(() => null);
     if (!app) return;
+    // A window that has just opened does not know yet what is being installed.
+    library.installing ??= await invoke("shop_installing").catch(() => null);
     shop.asked = app;
     go("shop");
 }
