@@ -1,6 +1,6 @@
 import { createApp } from "vue";
 import { connect, windowName } from "@/bridge";
-import { followMotion, startPrefs } from "@/prefs";
+import { followColoursAndMotion, startPrefs } from "@/prefs";
 import { startRest } from "@/start/resting";
 import { startTypingSounds } from "@/start/typing";
 import { viewOf, windows } from "@/start/views";
@@ -16,7 +16,7 @@ if (!isMain) document.querySelector("#app")!.replaceChildren();
 await connect();
 keepContextMenuToFields();
 if (isMain || view?.prefs) startPrefs(isMain, view?.room);
-else followMotion();
+else followColoursAndMotion();
 if (isMain || view?.rest) startRest();
 if (isMain || view?.typing) startTypingSounds();
 

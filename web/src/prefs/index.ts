@@ -33,8 +33,8 @@ export function startPrefs(isMainPage: boolean, room = isMainPage ? 28 : 17) {
 }
 
 /** For a window in which the other preferences have no place: text of another size would not fit. */
-export function followMotion() {
-    watchEffect(() => (document.documentElement.dataset.motion = motionReduced() ? "reduced" : "full"));
+export function followColoursAndMotion() {
+    watchEffect(applyColoursAndMotion);
 }
 
 /** Back to the defaults: one group, or everything. */
@@ -61,24 +61,28 @@ export function applyPrefs() {
         density: looks.density,
         groupSpacing: looks.groupSpacing,
         chatDisplay: looks.chatDisplay,
-        contrast: looks.contrast,
         leading: looks.lineHeight,
         statusMark: looks.statusMark,
         speaking: looks.speaking,
         avatars: looks.avatars,
         links: looks.underlineLinks ? "underline" : "plain",
         focusRing: looks.alwaysFocusRing ? "always" : "keyboard",
-        motion: motionReduced() ? "reduced" : "full",
     });
-    const saturation = looks.saturation / 100;
-    root.style.setProperty("--pexlo-saturation", String(saturation));
-    root.style.setProperty("--fewer-colours", saturation < 1 ? `saturate(${saturation})` : "none");
     root.lang = prefs.language.language;
-    applyTheme(root, prefs.appearance, looks.contrast === "high");
+    applyColoursAndMotion();
     if (looks.zoom !== appliedZoom) {
         appliedZoom = looks.zoom;
         setZoom(looks.zoom / 100);
     }
+}
+
+function applyColoursAndMotion() {
+    const root = document.documentElement;
+    const { contrast, saturation } = prefs.accessibility;
+    Object.assign(root.dataset, { contrast, motion: motionReduced() ? "reduced" : "full" });
+    root.style.setProperty("--pexlo-saturation", String(saturation / 100));
+    root.style.setProperty("--fewer-colours", saturation < 100 ? `saturate(${saturation / 100})` : "none");
+    applyTheme(root, prefs.appearance, contrast === "high");
 }
 
 // What fits beside each other depends on the text size too, of which a media query knows nothing: styles ask for

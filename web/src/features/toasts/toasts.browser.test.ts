@@ -64,3 +64,17 @@ it("grows at once when motion is switched off", async () => {
     });
     expect(Math.max(...((await grown.jsonValue()) as number[]))).toBeLessThan(0.01);
 });
+
+it("has the chosen colours, and no text that its window has no room for", async () => {
+    const page = await open("?window=toast", [460, 200]);
+    await page.addInitScript(() => {
+        const prefs = { accessibility: { saturation: 0, textSize: 200 }, appearance: { app: { theme: "ember" } } };
+        localStorage.setItem("pexlo.prefs", JSON.stringify(prefs));
+    });
+    await page.reload();
+    const looks = await page.locator(".toast").evaluate((toast) => {
+        const { filter } = getComputedStyle(document.body);
+        return [filter, getComputedStyle(toast).color, getComputedStyle(document.documentElement).fontSize];
+    });
+    expect(looks).toEqual(["saturate(0)", "rgb(246, 236, 228)", "16px"]);
+});
