@@ -9,7 +9,7 @@ import { askAboutPhone, forgetKeys, keys, readKeys, takeWaitingPhone } from "./k
 import { forgetShelf, library, readLocal, readShelf, readShop } from "./library";
 import { readModules } from "./modules";
 import { forgetTrail, go, openGame, openPerson } from "./navigation";
-import { chats, forgetPeople, friends, readChats, readFriends } from "./people";
+import { activity, chats, forgetPeople, friends, readActivity, readChats, readFriends } from "./people";
 import { paired, program, readPlan, readProgram } from "./program";
 
 const MINUTE = 60_000;
@@ -75,12 +75,15 @@ async function signedIn() {
     await asked;
 }
 
-const lacksPart = () => chats.problem !== null || library.shelfProblem !== null;
+// Whoever has read further down in the activity keeps their place.
+const lacksActivity = () => activity.problem !== null && !activity.items.length;
+const lacksPart = () => chats.problem !== null || library.shelfProblem !== null || lacksActivity();
 
 // As when a PC starts before its network: what failed meanwhile is asked for again.
 function serviceIsBack() {
     pictureRound.value++;
     if (library.shelfProblem) void readShelf();
+    if (lacksActivity()) void readActivity();
     void readShop();
     void readChats();
     void refresh();

@@ -176,16 +176,18 @@ describe("signed in", () => {
         expect(store.library.shelfProblem).toBeNull();
     });
 
-    it("does so too where the program still knew the friends", async () => {
-        const { library_pexlo } = native.answers;
-        native.answers.library_pexlo = () => {
+    it.each(["library_pexlo", "activity_feed"] as const)("does so too where only %s had failed", async (command) => {
+        const answer = { library_pexlo: () => [], activity_feed: () => ({ items: [], page: 1, more: false }) }[command];
+        native.answers[command] = () => {
             throw "offline";
         };
-        await store.readShelf();
-        Object.assign(native.answers, { library_pexlo });
+        await (command === "library_pexlo" ? store.readShelf() : store.readActivity());
+        const problem = () => store.library.shelfProblem ?? store.activity.problem;
+        expect(problem()).not.toBeNull();
+        native.answers[command] = answer;
         native.emit("friends:changed");
         await settle();
-        expect(store.library.shelfProblem).toBeNull();
+        expect(problem()).toBeNull();
         expect(native.calls).toContainEqual(["shop_rows"]);
     });
 
