@@ -174,7 +174,12 @@ void Account::keep_token()
 {
     Secret token;
     do {
-        token = token_.lock()->copy();
+        {
+            // Whoever takes an account's place signs in at once: asked for both, the keyring's keeper might
+            // take the sign-out for the later wish.
+            std::scoped_lock lock(entering_);
+            token = token_.lock()->copy();
+        }
         if (auto kept = keep_in_keyring(core_, token_name, token); !kept)
             log_warning("{}: {}",
                         token.empty() ? "The sign-in stays in the keyring"

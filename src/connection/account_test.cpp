@@ -5,6 +5,7 @@
 #include "connection/connection_fixture.h"
 #include "connection/message_line.h"
 #include "connection/upkeep.h"
+#include "core/keyring.h"
 
 namespace pexlo {
 
@@ -202,6 +203,8 @@ TEST_F(AccountTest, AnotherAccountGetsNothingOfTheHistory)
     EXPECT_FALSE(core->api->has_token()) << "nothing goes out before it is known whose the token is";
     EXPECT_EQ(core->store->pending_session_count(), 1);
 
+    // What is asked of the keyring at the sign-out has been asked by then.
+    core->signed_out.listen([&] { EXPECT_TRUE(keep_in_keyring(*core, "something else", {})); });
     auto other = read_json(profile);
     other["username"] = "kim";
     service->answer("GET /profile", write_json(other));
@@ -213,6 +216,7 @@ TEST_F(AccountTest, AnotherAccountGetsNothingOfTheHistory)
     EXPECT_TRUE(core->store->library_games()->empty());
     end();
     EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), kept("new").reveal());
+    EXPECT_FALSE(pc.secrets->removed.lock()->contains("device-token")) << "it might come after the new one";
 }
 
 TEST_F(AccountTest, NobodySignsInWhereAnothersHistoryCannotBeDeleted)

@@ -246,10 +246,12 @@ public:
     Result<> remove(std::string_view name) override
     {
         secrets.lock()->erase(std::string(name));
+        removed.lock()->emplace(name);
         return {};
     }
 
     Guarded<std::map<std::string, Secret>> secrets;
+    Guarded<std::set<std::string>> removed; // the names
     std::atomic<bool> broken = false;
 };
 
