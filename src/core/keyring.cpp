@@ -25,6 +25,7 @@ Result<T> ask_keeper(Core& core, Milliseconds patience, std::function<Result<T>(
     auto ask = [talk, question, clock = core.clock, keeper = core.system.secrets] {
         talk->answer.set_value(question(*keeper));
         clock->ring(talk->answered);
+        keeper->forget_replaced(); // now that nobody waits
     };
     try {
         std::thread(ask).detach();

@@ -54,6 +54,7 @@ public:
     {
         return std::ranges::any_of(entries(), [](const auto& entry) { return !entry.second.empty(); });
     }
+    std::vector<std::string> kept(); // the names of those that open
 
     // Those that were removed while the keyring was away: it may still have them.
     Result<> note_removed(const std::string& name);
@@ -146,6 +147,16 @@ public:
             TRY(file_.lock()->forget_removed(wish.name));
         TRY(from_keyring);
         return removed;
+    }
+
+    void forget_replaced() override
+    {
+        std::unique_lock turn(turn_, std::try_to_lock);
+        auto kept = file_.lock()->kept();
+        if (!turn || kept.empty() || !Keyring::runs() || !keyring_.takes_without_asking())
+            return;
+        for (const auto& name : kept)
+            (void)keyring_.remove(name);
     }
 
     bool makes_do_with_a_file() override { return file_.lock()->holds_any(); }
@@ -377,6 +388,15 @@ Result<> SecretFile::remove(const std::string& name)
     std::error_code failed;
     std::filesystem::remove(file_, failed);
     return replace_file(file_, to_json(all));
+}
+
+std::vector<std::string> SecretFile::kept()
+{
+    std::vector<std::string> names;
+    for (const auto& [name, sealed] : entries())
+        if (!sealed.empty() && read(name))
+            names.push_back(name);
+    return names;
 }
 
 Result<> SecretFile::note_removed(const std::string& name)

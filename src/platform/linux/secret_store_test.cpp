@@ -183,6 +183,16 @@ TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
     }
     EXPECT_EQ(read_text(*store, "identity"), "(none)");
     EXPECT_EQ(*read_file(folder / "secrets.json"), "{}") << "whoever comes next clears the keyring of it";
+
+    ASSERT_TRUE(store->write("device-token", Secret("of somebody who has left")));
+    {
+        Variable address("DBUS_SESSION_BUS_ADDRESS"), runtime("XDG_RUNTIME_DIR");
+        ASSERT_TRUE(store->write("device-token", Secret("token")));
+    }
+    store->forget_replaced();
+    EXPECT_EQ(read_text(*store, "device-token"), "token");
+    std::filesystem::remove(folder / "secrets.json");
+    EXPECT_EQ(read_text(*store, "device-token"), "(none)");
 }
 
 }
