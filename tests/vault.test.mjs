@@ -183,6 +183,29 @@ test("what Python seals opens, and what does not read gets its sentence and stay
     await unlock();
 });
 
+test("a login that could not be saved and is corrected before the next try is there once", async () => {
+    await restart(() => pexlo.stop()); // its page finds an open vault
+    const name = (of) => `::-p-aria(${of})`;
+    await main.click("nav ::-p-text(Vault)");
+    await main.click("text=New login");
+    await main.type(name("Name"), "Ruoter");
+    symlinkSync("/dev/full", `${file}.tmp`);
+    await main.type(name("Password"), "mistyped\n");
+    await main.see("The disk is full");
+    for (const [field, text] of [
+        ["Name", "Router"],
+        ["Password", "right\n"],
+    ]) {
+        await (await main.page.waitForSelector(name(field))).click({ count: 3 });
+        await main.type(name(field), text);
+    }
+    await until(async () => (await list("router")).length, "the login");
+    await restart(() => pexlo.stop());
+    const titles = (await list()).map(({ title }) => title);
+    assert.deepEqual([titles.includes("Ruoter"), titles.filter((title) => title === "Router").length], [false, 1]);
+    assert.equal((await main.invoke("vault_get", { id: (await list("router"))[0].id })).password, "right");
+});
+
 test("a full disk and kill -9 lose nothing that was reported as saved", async () => {
     const earlier = readFileSync(file);
     symlinkSync("/dev/full", `${file}.tmp`);

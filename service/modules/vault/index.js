@@ -59,10 +59,16 @@
     const NewLogin = {
         emits: ["close"],
         setup(_, { emit }) {
-            const entry = reactive({ title: "", url: "", username: "", password: "", totp: "" });
+            const entry = reactive({ id: "", title: "", url: "", username: "", password: "", totp: "" });
             const field = (key, label, more) => h(TextField, { label, ...model(entry, key), ...more });
+            const known = async () => (await call("vault_list", { query: "" })).map(({ id }) => id);
             async function save() {
-                await call("vault_save", { entry: { ...entry } });
+                const before = await known();
+                await call("vault_save", { entry: { ...entry } }).catch(async (failure) => {
+                    // What could not be written stays in the vault for the next try. That one, corrected or not, means it.
+                    entry.id ||= (await known()).find((id) => !before.includes(id)) ?? "";
+                    throw failure;
+                });
                 emit("close");
                 await refresh();
             }
