@@ -75,16 +75,16 @@ bool say_the_same(const VaultEntry& one, const VaultEntry& other)
 }
 
 // Whoever was told that a save failed tries it again, and means the same login: the last one gives way to one
-// of those that were `tried`, each once. Gives the id of the one that stays.
-std::string take_up_earlier_try(VaultData& content, std::set<std::string>& tried)
+// of those that `failed`, each once. Gives the id of the one that stays.
+std::string take_up_earlier_try(VaultData& content, std::set<std::string>& failed)
 {
     auto& last = content.entries.back();
     auto earlier = std::ranges::find_if(content.entries, [&](const VaultEntry& each) {
-        return !tried.empty() && say_the_same(each, last) && tried.contains(each.id);
+        return !failed.empty() && say_the_same(each, last) && failed.contains(each.id);
     });
     if (earlier == content.entries.end())
         return last.id;
-    tried.erase(earlier->id);
+    failed.erase(earlier->id);
     content.entries.pop_back();
     return earlier->id;
 }
@@ -169,11 +169,8 @@ Result<std::string> Vault::save_entry(EntryInput input, std::optional<SentBy> sh
             entry.sharedFrom->at = now;
         }
         id = entry.id;
-        if (input.id.empty()) {
-            auto tried = unwritten_;
-            id = take_up_earlier_try(content, tried);
-            unwritten_.insert(id);
-        }
+        if (input.id.empty())
+            saving_.insert(id = take_up_earlier_try(content, failed_));
         return Edited::Yes;
     }));
     return id;
@@ -199,7 +196,6 @@ Result<std::size_t> Vault::import(std::vector<EntryInput> inputs)
     std::size_t taken = 0;
     Result<> stopped; // what came before it is saved all the same
     TRY(change([&, now = now()](VaultData& content) {
-        auto tried = unwritten_;
         for (const auto& input : inputs) {
             if (!has_title(input))
                 continue;
@@ -209,7 +205,7 @@ Result<std::size_t> Vault::import(std::vector<EntryInput> inputs)
                 break;
             }
             fill(**entry, input, now);
-            unwritten_.insert(take_up_earlier_try(content, tried));
+            saving_.insert(take_up_earlier_try(content, failed_));
             ++taken;
         }
         return taken > 0 ? Edited::Yes : Edited::No;

@@ -76,7 +76,6 @@ Result<> Vault::unlock(const Secret& password)
     }
     guesses_.set({});
     known_version_ = vault_version(opened.vault->sealed);
-    unwritten_.clear();
     copied_to_phone_ = opened.vault->content.phoneCopy;
     state_.set(std::move(opened.vault));
     note_change();
@@ -220,21 +219,25 @@ Result<> Vault::change(const Edit& edit)
             return rejected(423);
         auto& vault = **state;
         vault.last_use = clock_->uptime();
-        auto unwritten_before = unwritten_;
+        saving_.clear();
+        auto failed_before = failed_;
         if (TRY(edit(vault.content)) == Edited::No)
             return {};
         auto sealed = seal_within_limit(vault.content, vault.key);
         if (!sealed) {
             if (auto before = open_vault_file(vault.sealed, vault.key); before && *before)
                 vault.content = **std::move(before);
-            unwritten_ = std::move(unwritten_before);
+            failed_ = std::move(failed_before);
             vault.content.phoneCopy = copied_to_phone_;
             return std::unexpected(sealed.error());
         }
         vault.sealed = file = *std::move(sealed);
         phone_copy = vault.content.phoneCopy;
     }
-    TRY(write(file));
+    if (auto written = write(file); !written) {
+        failed_.merge(saving_);
+        return written;
+    }
     copied_to_phone_ = phone_copy;
     note_change();
     return {};
@@ -244,7 +247,6 @@ Result<> Vault::write(const Bytes& file)
 {
     TRY(write_vault_file(file_, file, known_version_));
     known_version_ = vault_version(file);
-    unwritten_.clear();
     return {};
 }
 

@@ -107,7 +107,9 @@ private:
     // Held from a change until it is written, and always taken before `state_`.
     std::mutex writing_;
     Bytes known_version_; // the file's, as it was last read or written here; guarded by `writing_`
-    std::set<std::string> unwritten_; // new logins that are in memory only, by id; guarded by `writing_`
+    // New logins by id, guarded by `writing_`: the present change's, and those whose saving was reported as
+    // failed. These may have been written since, with another change.
+    std::set<std::string> saving_, failed_;
     Guarded<std::optional<Unlocked>> state_;
     Guarded<Guesses> guesses_;
     std::atomic<std::uint64_t> changes_ = 0;

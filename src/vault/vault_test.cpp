@@ -159,12 +159,16 @@ TEST_F(VaultTest, AFailedWriteKeepsALoginButNeitherANewPasswordNorThePhoneSwitch
     EXPECT_EQ(read_file(vault->file()), file);
     EXPECT_EQ(read_file(beside(".bak")), older);
 
-    // Tried again, they are no second ones; equal ones that were meant all stay.
+    // Tried again, they are no second ones, also after something else was saved; equal ones that were meant
+    // all stay.
     EXPECT_FALSE(vault->save_entry({.title = "meanwhile"}));
     allow_writes();
-    EXPECT_EQ(vault->import(many(2)), 2u);
-    EXPECT_EQ(read_file(beside(".bak")), file);
     save({{"title", "then"}});
+    EXPECT_EQ(read_file(beside(".bak")), file);
+    vault->lock();
+    ASSERT_TRUE(vault->unlock(master_password));
+    EXPECT_EQ(vault->import(many(2)), 2u);
+    save({{"title", "meanwhile"}});
     EXPECT_THAT(titles_on_disk(), ElementsAre("before", "before", "many", "many", "meanwhile", "then"));
     EXPECT_FALSE(vault->copied_to_phone());
 }
