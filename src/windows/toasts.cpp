@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 #include <fmt/format.h>
 
@@ -90,18 +91,24 @@ void Toasts::show_message(MessageToast content)
     show(Message);
 }
 
-// The notes below it make room, or move up again.
+// The notes below it make room, or move up again. At the screen's lower end, where people drag them too, it
+// grows upwards and takes those above it along.
 void Toasts::fit_message(double height)
 {
     auto note = core_.shell.find(kinds[Message].label);
     if (!note)
         return;
     auto place = note->place();
+    auto area = work_area(core_.shell);
+    auto up = std::max(place.y + height - area.y - area.height, 0.0);
     note->resize({place.width, height});
     for (const auto& kind : kinds)
-        if (auto other = core_.shell.find(kind.label))
-            if (auto below = other->place(); below.y > place.y)
-                other->move({below.x, below.y + height - place.height});
+        if (auto other = core_.shell.find(kind.label)) {
+            auto stands = other->place();
+            auto down = stands.y > place.y ? height - place.height : 0;
+            if (down != up)
+                other->move({stands.x, stands.y + down - up});
+        }
 }
 
 void Toasts::show_clip()
@@ -216,6 +223,14 @@ Point Toasts::position(const Kind& kind) const
     for (auto [top, bottom] : taken)
         if (place.y < bottom && place.y + room_for(kind.size.height) > top)
             place.y = bottom;
+    // Where the screen ends before it does, it goes above them.
+    if (auto last = area.y + area.height - kind.size.height; place.y > last) {
+        place.y = last;
+        for (auto [top, bottom] : taken | std::views::reverse)
+            if (place.y < bottom && place.y + room_for(kind.size.height) > top)
+                place.y = top - room_for(kind.size.height);
+        place.y = std::max(place.y, area.y);
+    }
     return place;
 }
 

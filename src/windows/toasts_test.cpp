@@ -105,10 +105,22 @@ TEST_F(ToastsTest, NotesStandBelowEachOther)
 
     core.toasts->close_call();
     EXPECT_FALSE(shell.window("call-toast"));
-    core.toasts->placement.set(Point{1, 1});
+    core.toasts->placement.set(Point{1, 0.5});
     core.toasts->show_clip();
     EXPECT_EQ(shell.window("clip-toast")->area.x, 1520);
-    EXPECT_EQ(shell.window("clip-toast")->area.y, 900 + 64 + 64);
+    EXPECT_EQ(shell.window("clip-toast")->area.y, 450 + 64 + 64);
+}
+
+TEST_F(ToastsTest, NotesThatWereDraggedToTheLowerEdgeStayOnTheScreen)
+{
+    core.toasts->placement.set(Point{1, 1});
+    core.toasts->show_message({});
+    EXPECT_EQ(shell.window("message-toast")->area.y, 900);
+    core.toasts->show_call();
+    EXPECT_EQ(shell.window("call-toast")->area.y, 900 - 180);
+    core.toasts->fit_message(200);
+    EXPECT_EQ(shell.window("message-toast")->area.y, 1040 - 200);
+    EXPECT_EQ(shell.window("call-toast")->area.y, 840 - 180);
 }
 
 TEST_F(ToastsTest, ANoteDoesNotCoverOneThatStayedBelow)
