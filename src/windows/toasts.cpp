@@ -30,11 +30,11 @@ struct Toasts::Kind {
 const Toasts::Kind Toasts::kinds[] = {
     {.label = "toast",
      .size = {460, 76},
-     .below = {"message-toast", "clip-toast"},
+     .below = {"message-toast", "clip-toast", "call-toast"},
      .lifetime = [](std::uint64_t seconds) { return seconds; }},
     {.label = "message-toast",
      .size = {460, 76},
-     .below = {"toast", "clip-toast"},
+     .below = {"toast", "clip-toast", "call-toast"},
      .takes_clicks = true,
      .update = &events::message_toast_update,
      .lifetime = [](std::uint64_t seconds) { return seconds + 4; }},

@@ -127,6 +127,7 @@ TEST_F(ToastsTest, ANoteDoesNotCoverOneThatStayedBelow)
 {
     core.toasts->show_call();
     core.toasts->show_message({});
+    EXPECT_EQ(shell.window("message-toast")->area.y, 2 + 180);
     core.toasts->show_friend_playing({});
     core.toasts->close_call();
     auto covered = shell.window("toast")->area;
