@@ -32,6 +32,7 @@ function listenToProgram() {
     listen("library:changed", readLocal);
     listen("friends:changed", readFriends);
     listen("messages:changed", readChatsSoon);
+    listen("messages:missed", lineIsBack);
     listen("e2e:changed", readKeys);
     listen("link:asked", askAboutPhone);
     listen("modules:changed", readModules);
@@ -89,6 +90,16 @@ function serviceIsBack() {
     void refresh();
 }
 
+// Nobody else notices a short failure: pictures do not come through the program, and friends are looked at rarely.
+function lineIsBack() {
+    pictureRound.value++;
+    readWhatFailed();
+}
+
+function readWhatFailed() {
+    if (paired.value && (friends.problem || lacksPart())) void readFriends();
+}
+
 async function programChanged() {
     const before = paired.value;
     await readProgram();
@@ -120,7 +131,7 @@ function startRefreshing() {
     addEventListener("focus", () => {
         if (!paired.value) return;
         void refresh();
-        if (friends.problem || lacksPart()) void readFriends();
+        readWhatFailed();
     });
 }
 

@@ -28,6 +28,7 @@ const native = fakeNative({
     notifications_unread: () => ({ unread: 3 }),
 });
 const store = await import("./index");
+const { pictureRound } = await import("@/text/pictures");
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -163,18 +164,23 @@ describe("signed in", () => {
         expect(native.calls).toEqual([["library_local"]]);
     });
 
-    it("reads what could not be read once the service is back", async () => {
-        const { friends_activity, library_pexlo } = native.answers;
-        native.answers.friends_activity = native.answers.library_pexlo = () => {
-            throw "offline";
-        };
-        await Promise.all([store.readFriends(), store.readShelf()]);
-        expect(store.library.shelfProblem).not.toBeNull();
-        Object.assign(native.answers, { friends_activity, library_pexlo });
-        native.emit("friends:changed");
-        await settle();
-        expect(store.library.shelfProblem).toBeNull();
-    });
+    it.each(["friends:changed", "messages:missed"])(
+        "reads what could not be read once %s tells that the service is back",
+        async (event) => {
+            const { friends_activity, library_pexlo } = native.answers;
+            native.answers.friends_activity = native.answers.library_pexlo = () => {
+                throw "offline";
+            };
+            await Promise.all([store.readFriends(), store.readShelf()]);
+            expect(store.library.shelfProblem).not.toBeNull();
+            Object.assign(native.answers, { friends_activity, library_pexlo });
+            const round = pictureRound.value;
+            native.emit(event);
+            await settle();
+            expect(pictureRound.value).toBeGreaterThan(round);
+            expect(store.library.shelfProblem).toBeNull();
+        },
+    );
 
     it.each(["library_pexlo", "activity_feed"] as const)("does so too where only %s had failed", async (command) => {
         const answer = { library_pexlo: () => [], activity_feed: () => ({ items: [], page: 1, more: false }) }[command];
