@@ -140,6 +140,12 @@ test("so is a game that was bought there", async () => {
     service.peer.script({ on: "GET A/store/games", change: buy, times: 10 });
     await goToTheBrowserAndBack();
     await main.page.waitForSelector(named("Install Umbra Kart League"));
+
+    const asked = () => service.peer.requests("GET A/store/games").length;
+    const earlier = asked();
+    await goToTheBrowserAndBack();
+    await main.invoke("shop_rows");
+    assert.equal(asked(), earlier + 1, "it is looked for no more");
 });
 
 test("so is an account that was linked there, and a service that is away then takes nothing from the page", async () => {

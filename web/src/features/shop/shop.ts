@@ -44,10 +44,19 @@ function finished({ app, error }: { app: string; error: string | null }) {
 
 export const canGet = (row: OfferRow) => row.owned || row.pricing === "FREE";
 
+const wanted = new Set<string>();
+
 /** In the browser: whoever comes back from there sees whether it is theirs. */
-export function buy({ slug }: OfferRow) {
-    addEventListener("focus", readShop);
+export function buy({ app, slug }: OfferRow) {
+    wanted.add(app);
+    addEventListener("focus", lookForWanted);
     return openOnService(`/games/${encodeURIComponent(slug)}`);
+}
+
+async function lookForWanted() {
+    await readShop();
+    library.shop.forEach((row) => row.owned && wanted.delete(row.app));
+    if (!wanted.size) removeEventListener("focus", lookForWanted);
 }
 
 /** Also updates. A free game is claimed first. */
