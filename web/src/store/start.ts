@@ -45,6 +45,8 @@ function listenToProgram() {
         () => [friends.now, friends.problem] as const,
         ([, problem], [, before]) => !problem && (before || lacksPart()) && paired.value && serviceIsBack(),
     );
+    // Not while a part goes on failing: pictures that nobody has would flicker each time.
+    watch(lacksAny, (lacks) => lacks || pictureRound.value++);
     // What was sealed until then can be read.
     watch(
         () => keys.status?.state,
@@ -79,10 +81,10 @@ async function signedIn() {
 // Whoever has read further down in the activity keeps their place.
 const lacksActivity = () => activity.problem !== null && !activity.items.length;
 const lacksPart = () => chats.problem !== null || library.shelfProblem !== null || lacksActivity();
+const lacksAny = () => friends.problem !== null || lacksPart();
 
 // As when a PC starts before its network: what failed meanwhile is asked for again.
 function serviceIsBack() {
-    pictureRound.value++;
     if (library.shelfProblem) void readShelf();
     if (lacksActivity()) void readActivity();
     void readShop();
@@ -97,7 +99,7 @@ function lineIsBack() {
 }
 
 function readWhatFailed() {
-    if (paired.value && (friends.problem || lacksPart())) void readFriends();
+    if (paired.value && lacksAny()) void readFriends();
 }
 
 async function programChanged() {

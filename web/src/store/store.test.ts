@@ -189,7 +189,11 @@ describe("signed in", () => {
         };
         await (command === "library_pexlo" ? store.readShelf() : store.readActivity());
         const problem = () => store.library.shelfProblem ?? store.activity.problem;
+        const round = pictureRound.value;
+        native.emit("friends:changed");
+        await settle();
         expect(problem()).not.toBeNull();
+        expect(pictureRound.value, "missing pictures flicker").toBe(round);
         native.answers[command] = answer;
         native.emit("friends:changed");
         await settle();
