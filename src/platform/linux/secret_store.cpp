@@ -31,6 +31,7 @@ public:
     bool takes_without_asking();
     bool write(std::string_view name, const Secret& secret);
     Result<> remove(std::string_view name);
+    void remove_unlocked(std::string_view name); // asks nobody
     bool declined() const { return declined_; }
 
 private:
@@ -153,10 +154,10 @@ public:
     {
         std::unique_lock turn(turn_, std::try_to_lock);
         auto kept = file_.lock()->kept();
-        if (!turn || kept.empty() || !Keyring::runs() || !keyring_.takes_without_asking())
+        if (!turn || kept.empty() || !Keyring::runs())
             return;
         for (const auto& name : kept)
-            (void)keyring_.remove(name);
+            keyring_.remove_unlocked(name);
     }
 
     bool makes_do_with_a_file() override { return file_.lock()->holds_any(); }
@@ -327,6 +328,14 @@ Result<> Keyring::remove(std::string_view name)
     if (!removed)
         return said("The keyring did not remove a secret. Remove it in the system's settings for passwords.");
     return {};
+}
+
+void Keyring::remove_unlocked(std::string_view name)
+{
+    Outcome outcome;
+    secret_password_clear_sync(&schema, nullptr, outcome.error(), "name", std::string(name).c_str(), "folder",
+                               folder_.c_str(), nullptr);
+    (void)outcome.good("remove a secret");
 }
 
 // ---------------------------------------------------------------------------------------------------------------

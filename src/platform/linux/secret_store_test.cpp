@@ -68,6 +68,13 @@ public:
                    ? "printf secret | gnome-keyring-daemon --replace --unlock --components=secrets 2>&1"
                    : "gnome-keyring-daemon --replace --components=secrets 2>&1");
     }
+    // New secrets go to one that is always open.
+    void choose_open_keyring()
+    {
+        output("dbus-send --session --print-reply --dest=org.freedesktop.secrets /org/freedesktop/secrets "
+               "org.freedesktop.Secret.Service.SetAlias string:default "
+               "objpath:/org/freedesktop/secrets/collection/session 2>&1");
+    }
 
 private:
     static std::string output(const char* command)
@@ -189,6 +196,11 @@ TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
         Variable address("DBUS_SESSION_BUS_ADDRESS"), runtime("XDG_RUNTIME_DIR");
         ASSERT_TRUE(store->write("device-token", Secret("token")));
     }
+    session.start_keyring(DesktopSession::Locked);
+    session.choose_open_keyring();
+    store->forget_replaced();
+    EXPECT_FALSE(store->stays_locked()) << "nobody was asked";
+    session.start_keyring(DesktopSession::Unlocked);
     store->forget_replaced();
     EXPECT_EQ(read_text(*store, "device-token"), "token");
     std::filesystem::remove(folder / "secrets.json");
