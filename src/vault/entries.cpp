@@ -171,6 +171,8 @@ Result<std::string> Vault::save_entry(EntryInput input, std::optional<SentBy> sh
         id = entry.id;
         if (input.id.empty())
             saving_.insert(id = take_up_earlier_try(content, failed_));
+        else if (failed_.erase(id)) // tried again by its id
+            saving_.insert(id);
         return Edited::Yes;
     }));
     return id;

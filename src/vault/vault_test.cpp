@@ -152,6 +152,7 @@ TEST_F(VaultTest, AFailedWriteKeepsALoginButNeitherANewPasswordNorThePhoneSwitch
     auto file = read_file(vault->file()), older = read_file(beside(".bak"));
     block_writes();
     EXPECT_FALSE(vault->save_entry({.title = "meanwhile"}));
+    EXPECT_FALSE(vault->save_entry({.title = "by id"}));
     EXPECT_FALSE(vault->import(many(2)));
     EXPECT_FALSE(vault->save_entry({.title = "before"}));
     EXPECT_FALSE(vault->change_password(master_password, other_password));
@@ -162,6 +163,7 @@ TEST_F(VaultTest, AFailedWriteKeepsALoginButNeitherANewPasswordNorThePhoneSwitch
     // Tried again, they are no second ones, also after something else was saved; equal ones that were meant
     // all stay.
     EXPECT_FALSE(vault->save_entry({.title = "meanwhile"}));
+    EXPECT_FALSE(vault->save_entry({.title = "by id"}));
     allow_writes();
     save({{"title", "then"}});
     EXPECT_EQ(read_file(beside(".bak")), file);
@@ -169,7 +171,10 @@ TEST_F(VaultTest, AFailedWriteKeepsALoginButNeitherANewPasswordNorThePhoneSwitch
     ASSERT_TRUE(vault->unlock(master_password));
     EXPECT_EQ(vault->import(many(2)), 2u);
     save({{"title", "meanwhile"}});
-    EXPECT_THAT(titles_on_disk(), ElementsAre("before", "before", "many", "many", "meanwhile", "then"));
+    save({{"title", "by id"}, {"id", vault->list("by id")->front().id}});
+    save({{"title", "by id"}});
+    EXPECT_THAT(titles_on_disk(),
+                ElementsAre("before", "before", "by id", "by id", "many", "many", "meanwhile", "then"));
     EXPECT_FALSE(vault->copied_to_phone());
 }
 
