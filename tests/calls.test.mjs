@@ -95,6 +95,14 @@ test("whoever chose no microphone is told when the last one is pulled out, and h
     await until(() => window.evaluate(() => !document.body.innerText.includes("nobody hears you")));
 });
 
+test("what the speakers play is never taken for a microphone", async () => {
+    const pactl = (line) => mira.desk.run("pactl", line.split(" "));
+    await pactl("set-default-source speakers.monitor");
+    await until(() => isRecordedFrom(mira, "microphone"), "the microphone");
+    await Promise.all([kora.hears(MIRAS), kora.hearsNo(KORAS)]);
+    await pactl("set-default-source microphone");
+});
+
 test("another microphone that is chosen during the call is heard in it", async () => {
     const pactl = (line) => mira.desk.run("pactl", line.split(" "));
     await pactl("load-module module-null-sink sink_name=kitchen");

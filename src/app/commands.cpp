@@ -50,6 +50,8 @@ Result<bool> desktop_lacks(Core& core, std::string what)
 {
     if (what == "sound")
         return !core.system.sound->capture_output();
+    if (what == "microphone")
+        return core.system.sound->hears_speakers();
     if (what == "keyring")
         return core.system.secrets->makes_do_with_a_file();
     if (what == "startedKeyring")

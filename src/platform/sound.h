@@ -50,6 +50,8 @@ public:
 
     // The processes that play something now.
     virtual std::vector<ProcessId> playing_processes() = 0;
+    // Without a microphone the system gives what the speakers play in its place.
+    virtual bool hears_speakers() = 0;
 };
 
 }

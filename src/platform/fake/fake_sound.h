@@ -30,6 +30,7 @@ public:
         return capture((tree == Tree::Only ? "only " : "all but ") + std::to_string(root));
     }
     std::vector<ProcessId> playing_processes() override { return processes.copy(); }
+    bool hears_speakers() override { return false; }
 
     Guarded<std::vector<Played>> played;
     std::atomic<bool> playing = false;

@@ -243,20 +243,33 @@ public:
 
     std::vector<ProcessId> playing_processes() override
     {
-        // Asked several times a second, so the connection is kept for the next time.
-        auto server = idle_server_.exchange(nullptr);
-        if (!server && !(server = SoundServer::connect()))
-            return {};
-        std::vector<ProcessId> playing;
-        for (const auto& stream : server->played_streams())
-            if (!stream.paused)
-                playing.push_back(stream.process);
-        if (server->is_connected())
-            idle_server_.set(std::move(server));
-        return playing;
+        return ask([](SoundServer& server) {
+            std::vector<ProcessId> playing;
+            for (const auto& stream : server.played_streams())
+                if (!stream.paused)
+                    playing.push_back(stream.process);
+            return playing;
+        });
+    }
+    bool hears_speakers() override
+    {
+        return ask([](SoundServer& server) { return server.microphone() == server.monitor(); });
     }
 
 private:
+    // Several times a second, so the connection is kept for the next time.
+    template <typename Question>
+    std::invoke_result_t<Question, SoundServer&> ask(Question question)
+    {
+        auto server = idle_server_.exchange(nullptr);
+        if (!server && !(server = SoundServer::connect()))
+            return {};
+        auto answer = question(*server);
+        if (server->is_connected())
+            idle_server_.set(std::move(server));
+        return answer;
+    }
+
     std::shared_ptr<Processes> processes_;
     Guarded<std::unique_ptr<SoundServer>> idle_server_;
     std::atomic<std::uint64_t> turn_ = 0;

@@ -123,6 +123,17 @@ std::optional<std::string> SoundServer::monitor()
     return monitor;
 }
 
+std::string SoundServer::microphone()
+{
+    std::string microphone;
+    auto note = [](pa_context*, const pa_server_info* server, void* to) {
+        if (server && server->default_source_name)
+            *static_cast<std::string*>(to) = server->default_source_name;
+    };
+    await(pa_context_get_server_info(context_, note, &microphone));
+    return microphone;
+}
+
 void SoundServer::watch(pa_subscription_mask_t kind, bool& changed)
 {
     auto note = [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* to) {

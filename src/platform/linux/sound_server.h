@@ -44,6 +44,7 @@ public:
     std::vector<PlayedStream> played_streams();
     // The device that gives what the speakers play; none without speakers.
     std::optional<std::string> monitor();
+    std::string microphone();
     // From now on `changed` is set whenever something of that kind has changed.
     void watch(pa_subscription_mask_t kind, bool& changed);
 

@@ -70,6 +70,13 @@ private:
 
 }
 
+TEST_F(SoundTest, WithoutAMicrophoneTheSpeakersAreHeard)
+{
+    EXPECT_FALSE(sound->hears_speakers());
+    pactl("unload-module module-remap-source");
+    EXPECT_TRUE(sound->hears_speakers());
+}
+
 TEST_F(SoundTest, WhatThePcPlaysIsNeverTheMicrophone)
 {
     auto plug = pactl("load-module module-null-sink norewinds=1 sink_name=headset");

@@ -2,6 +2,7 @@
 // for as long as it is open.
 
 import { effectScope, onScopeDispose, reactive, ref, shallowReactive, watch, watchEffect, type Ref } from "vue";
+import { invoke } from "@/bridge";
 import { devicesOf, exactly, readDevices } from "@/prefs/devices";
 import type { GateReport } from "./gate";
 import gateWorklet from "./gate.worklet?worker&url";
@@ -12,6 +13,10 @@ import { addSuppressor, type Suppressor } from "./suppressor";
 import { applySink, onTuning, STREAM_IS_KEPT } from "./tuning";
 
 const BETWEEN_LOOKS = 500;
+const BETWEEN_QUESTIONS = 200;
+
+/** The system has no microphone of its own, and would give what the speakers play: the others would hear themselves. */
+const lacksOwn = ref(false);
 
 /** One hears oneself. */
 export const monitoring = ref(false);
@@ -111,9 +116,10 @@ export function microphoneProblem(failure: unknown) {
 
 function constraints(suppressorFailed: boolean) {
     const { inputDevice, echoCancellation, autoGain, noise } = voiceSettings;
+    const pluggedIn = [...devicesOf("audioinput").keys()];
     return {
         // One that is not plugged in is used as soon as it is.
-        device: devicesOf("audioinput").has(inputDevice) ? inputDevice : "",
+        device: pluggedIn.includes(inputDevice) ? inputDevice : (lacksOwn.value && pluggedIn[0]) || "",
         echoCancellation,
         autoGainControl: autoGain,
         noiseSuppression: noise === "standard" || (noise === "strong" && suppressorFailed),
@@ -129,10 +135,12 @@ interface Capture {
 }
 
 async function capture(wanted: () => Capture["asked"]): Promise<Capture> {
-    if (voiceSettings.inputDevice) await readDevices();
+    await askForOwn();
+    if (voiceSettings.inputDevice || lacksOwn.value) await readDevices();
     const asked = wanted();
     const { device, ...rest } = asked;
     try {
+        if (!device && lacksOwn.value) throw new DOMException("None is plugged in", "NotFoundError");
         const audio = { ...rest, ...exactly("audioinput", device) };
         return { asked, stream: await navigator.mediaDevices.getUserMedia({ audio }) };
     } catch (failure) {
@@ -141,6 +149,10 @@ async function capture(wanted: () => Capture["asked"]): Promise<Capture> {
         if (wanted().device === device) throw failure;
         return capture(wanted);
     }
+}
+
+async function askForOwn() {
+    lacksOwn.value = await invoke("desktop_lacks", { what: "microphone" }).catch(() => false);
 }
 
 function stop(stream: MediaStream) {
@@ -176,8 +188,9 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
         } catch {
             const { device } = wanted();
             const working = current.asked.device;
-            gone.value = !device;
-            if (device) voiceSettings.inputDevice = device === working ? "" : working;
+            const isChosen = device !== "" && device === voiceSettings.inputDevice;
+            gone.value = !isChosen;
+            if (isChosen) voiceSettings.inputDevice = device === working ? "" : working;
         }
     }
 
@@ -196,6 +209,10 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
             change();
         },
     );
+    watch(lacksOwn, () => {
+        moved = true;
+        change();
+    });
     // This page may not have looked yet, or not since it was plugged in.
     watch(
         () => voiceSettings.inputDevice,
@@ -204,19 +221,15 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
     navigator.mediaDevices.addEventListener("devicechange", change);
     // By itself the engine hears of cables only: it notices what comes and goes without one when it lists all devices. To
     // ask for a missing one would cost less time, but a quarter of a gigabyte in a long call. Who chose a device may have a
-    // loose contact; elsewhere the system turns to another one by itself, and there is only to tell that none is left.
-    let looks = 0;
-    const looking = setInterval(async () => {
+    // loose contact; elsewhere the system turns to another one by itself.
+    const looking = setInterval(() => {
         const isAwaited = voiceSettings.inputDevice || voiceSettings.outputDevice || gone.value;
-        if (!isAwaited && ++looks % 4) return;
-        const devices = await navigator.mediaDevices.enumerateDevices().catch(() => null);
-        if (!devices || devices.some(({ kind }) => kind === "audioinput") || !current.stream.active) return;
-        // The last one went while the engine was looking: it goes on with what the speakers play.
-        moved = true;
-        change();
+        if (isAwaited) navigator.mediaDevices.enumerateDevices().catch(() => {});
     }, BETWEEN_LOOKS);
+    const asking = setInterval(askForOwn, BETWEEN_QUESTIONS);
     onScopeDispose(() => {
         closed = true;
+        clearInterval(asking);
         // Whoever calls again at once may have pulled out the speakers in between.
         setTimeout(clearInterval, STREAM_IS_KEPT, looking);
         navigator.mediaDevices.removeEventListener("devicechange", change);
