@@ -151,8 +151,14 @@ async function capture(wanted: () => Capture["asked"]): Promise<Capture> {
     }
 }
 
-async function askForOwn() {
-    lacksOwn.value = await invoke("desktop_lacks", { what: "microphone" }).catch(() => false);
+let question: Promise<void> | null = null;
+
+/** One at a time: a sound server that hangs gathers no questions. */
+function askForOwn() {
+    return (question ??= (async () => {
+        lacksOwn.value = await invoke("desktop_lacks", { what: "microphone" }).catch(() => false);
+        question = null;
+    })());
 }
 
 function stop(stream: MediaStream) {
