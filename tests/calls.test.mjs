@@ -10,6 +10,7 @@ import { until } from "./driver.mjs";
 const [RING, RINGBACK, MIRAS, KORAS, KITCHEN] = [460, 425, 1500, 2500, 3500];
 let service, mira, kora;
 let recordsSeen = 0;
+const microphone = "master=room.monitor source_name=microphone source_properties=device.description=Microphone";
 
 before(async () => {
     service = await startService();
@@ -89,7 +90,6 @@ test("whoever chose no microphone is told when the last one is pulled out, and h
     const window = await mira.windowWith(kora);
     await mira.desk.run("pactl", ["unload-module", "module-remap-source"]);
     await window.see("nobody hears you");
-    const microphone = "master=room.monitor source_name=microphone source_properties=device.description=Microphone";
     await mira.desk.run("pactl", ["load-module", "module-remap-source", ...microphone.split(" ")]);
     await kora.hears(MIRAS);
     await until(() => window.evaluate(() => !document.body.innerText.includes("nobody hears you")));
@@ -100,7 +100,19 @@ test("what the speakers play is never taken for a microphone", async () => {
     await pactl("set-default-source speakers.monitor");
     await until(() => isRecordedFrom(mira, "microphone"), "the microphone");
     await Promise.all([kora.hears(MIRAS), kora.hearsNo(KORAS)]);
+
+    const window = await mira.windowWith(kora);
+    await pactl("unload-module module-remap-source");
+    await window.see("nobody hears you");
+    await kora.hearsNo(KORAS);
+    await pactl(`load-module module-remap-source ${microphone}`);
+    await pactl("set-default-source speakers.monitor");
+    await until(() => isRecordedFrom(mira, "microphone"), "the microphone again");
+
+    await pactl("set-default-source room.monitor"); // which the engine does not open
+    await window.see("nobody hears you");
     await pactl("set-default-source microphone");
+    await kora.hears(MIRAS);
 });
 
 test("another microphone that is chosen during the call is heard in it", async () => {

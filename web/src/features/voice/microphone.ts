@@ -227,10 +227,19 @@ function followDevice(first: Capture, wanted: () => Capture["asked"], into: Audi
     navigator.mediaDevices.addEventListener("devicechange", change);
     // By itself the engine hears of cables only: it notices what comes and goes without one when it lists all devices. To
     // ask for a missing one would cost less time, but a quarter of a gigabyte in a long call. Who chose a device may have a
-    // loose contact; elsewhere the system turns to another one by itself.
-    const looking = setInterval(() => {
-        const isAwaited = voiceSettings.inputDevice || voiceSettings.outputDevice || gone.value;
-        if (isAwaited) navigator.mediaDevices.enumerateDevices().catch(() => {});
+    // loose contact; elsewhere the system turns to another one by itself, and there is only to tell that none is left.
+    let looks = 0;
+    const looking = setInterval(async () => {
+        const isAwaited = voiceSettings.inputDevice || voiceSettings.outputDevice || gone.value || lacksOwn.value;
+        const isFourth = ++looks % 4 === 0;
+        if (!isAwaited && !isFourth) return;
+        const devices = await navigator.mediaDevices.enumerateDevices().catch(() => null);
+        const isOpen = current.stream.active;
+        if (!devices || devices.some(({ kind }) => kind === "audioinput") === isOpen) return;
+        // Either the last one went while the engine was looking, and it goes on with what the speakers play; or the system
+        // has turned back to one that was there all along, of which no event tells.
+        if (isOpen) moved = true;
+        if (isOpen || isFourth) change();
     }, BETWEEN_LOOKS);
     const asking = setInterval(askForOwn, BETWEEN_QUESTIONS);
     onScopeDispose(() => {
