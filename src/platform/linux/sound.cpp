@@ -253,16 +253,20 @@ public:
     }
     bool hears_speakers() override
     {
-        return ask([](SoundServer& server) { return server.microphone() == server.monitor(); });
+        return ask([](SoundServer& server) {
+            auto microphone = server.microphone();
+            return !microphone.empty() && microphone == server.monitor();
+        });
     }
 
 private:
-    // Several times a second, so the connection is kept for the next time.
+    // Several times a second, so the connection is kept for the next time. The program's end waits for an
+    // answer that is due: not for long where the server hangs.
     template <typename Question>
     std::invoke_result_t<Question, SoundServer&> ask(Question question)
     {
         auto server = idle_server_.exchange(nullptr);
-        if (!server && !(server = SoundServer::connect()))
+        if (!server && !(server = SoundServer::connect(Milliseconds(1000))))
             return {};
         auto answer = question(*server);
         if (server->is_connected())

@@ -47,13 +47,15 @@ void EndSoundStream::operator()(pa_stream* stream) const
     pa_stream_unref(stream);
 }
 
-std::unique_ptr<SoundServer> SoundServer::connect()
+std::unique_ptr<SoundServer> SoundServer::connect(Milliseconds answers_within)
 {
     std::unique_ptr<SoundServer> server(new SoundServer);
+    server->answers_within_ = answers_within;
     if (!server->context_ ||
         pa_context_connect(server->context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0)
         return nullptr;
-    return server->run_until([&] { return server->is_connected(); }, patience) ? std::move(server) : nullptr;
+    return server->run_until([&] { return server->is_connected(); }, answers_within) ? std::move(server)
+                                                                                     : nullptr;
 }
 
 SoundServer::~SoundServer()
@@ -148,7 +150,7 @@ void SoundServer::await(pa_operation* asking)
 {
     if (!asking)
         return;
-    if (!run_until([&] { return pa_operation_get_state(asking) != PA_OPERATION_RUNNING; }, patience))
+    if (!run_until([&] { return pa_operation_get_state(asking) != PA_OPERATION_RUNNING; }, answers_within_))
         pa_operation_cancel(asking);
     pa_operation_unref(asking);
 }

@@ -32,7 +32,8 @@ class SoundServer {
 public:
     static constexpr Milliseconds patience{3000};
 
-    static std::unique_ptr<SoundServer> connect(); // null when there is none
+    // Null when there is none. It waits that long for each answer.
+    static std::unique_ptr<SoundServer> connect(Milliseconds answers_within = patience);
     ~SoundServer();
 
     pa_context* context() const { return context_; }
@@ -55,6 +56,7 @@ private:
 
     pa_mainloop* loop_ = pa_mainloop_new();
     pa_context* context_ = loop_ ? pa_context_new(pa_mainloop_get_api(loop_), "Pexlo") : nullptr;
+    Milliseconds answers_within_ = patience;
     std::map<std::uint32_t, ProcessId> players_; // by stream: looking for one takes a while
 };
 
