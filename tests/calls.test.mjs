@@ -107,7 +107,7 @@ test("what the speakers play is never taken for a microphone", async () => {
     await kora.hearsNo(KORAS);
     await pactl(`load-module module-remap-source ${microphone}`);
     await pactl("set-default-source speakers.monitor");
-    await until(() => isRecordedFrom(mira, "microphone"), "the microphone again");
+    await kora.hears(MIRAS);
 
     await pactl("set-default-source room.monitor"); // which the engine does not open
     await window.see("nobody hears you");
