@@ -43,7 +43,8 @@ export async function openMic(): Promise<Microphone> {
     const suppression = reactive({ failed: false });
     const wanted = () => constraints(suppression.failed);
     const capturing = capture(wanted).catch((failure) => {
-        if (!wanted().device) throw failure;
+        const { device } = wanted();
+        if (!device || device !== voiceSettings.inputDevice) throw failure;
         voiceSettings.inputDevice = "";
         return capture(wanted);
     });
