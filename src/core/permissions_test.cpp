@@ -23,7 +23,7 @@ const std::map<std::string, std::string_view> small_windows = {
                  "messages_with module_api open_on_pexlo rate_game search_games set_status "
                  "window_control "},
     {"call-sam", "app_state call_answer call_drain call_ice call_person call_record call_set_active "
-                 "call_signal call_tone e2e_peer e2e_peer_trust overlay_voice share_browser "
+                 "call_signal call_tone desktop_lacks e2e_peer e2e_peer_trust overlay_voice share_browser "
                  "share_encoder share_sources share_start share_stop window_control "},
     {"overlay", "call_is_active call_open chat_file_media chat_file_preview chat_file_save "
                 "chat_file_text chat_open chat_open_game chat_open_link chat_open_person "
