@@ -77,6 +77,8 @@ async function restart(end) {
     await end();
     logs += pexlo.log();
     ({ pexlo, main, save } = await startWithVault({ desk, service, data }));
+    // An add-on that was twice cut off while it started is left out.
+    await main.page.waitForFunction(() => localStorage.getItem("pexlo.moduleRunning") === "{}" && globalThis.PexloModule_vault);
     await unlock();
 }
 
