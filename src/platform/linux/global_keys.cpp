@@ -228,7 +228,8 @@ public:
         if (event.response_type == xkb_event_)
             return follow_layout();
         const auto& raw = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(event);
-        if (event.response_type != XCB_GE_GENERIC || raw.detail >= down_.size())
+        if (event.response_type != XCB_GE_GENERIC || raw.detail >= down_.size() ||
+            is_known(raw.full_sequence))
             return;
         bool is_press = raw.event_type == XCB_INPUT_RAW_KEY_PRESS;
         if (down_[raw.detail] == is_press)
@@ -284,10 +285,17 @@ private:
 
     void see_what_is_down()
     {
-        if (auto now = ask(xcb_query_keymap, xcb_query_keymap_reply))
-            for (std::size_t code = 0; code < down_.size(); ++code)
-                note(code, now->keys[code / 8] >> (code % 8) & 1);
+        auto asked = xcb_query_keymap(connection());
+        Owned<xcb_query_keymap_reply_t> now(xcb_query_keymap_reply(connection(), asked, nullptr));
+        if (!now)
+            return;
+        seen_at_ = asked.sequence;
+        for (std::size_t code = 0; code < down_.size(); ++code)
+            note(code, now->keys[code / 8] >> (code % 8) & 1);
     }
+
+    // What happened before the last look at the keys may be heard of only after it.
+    bool is_known(std::uint32_t sequence) const { return static_cast<std::int32_t>(sequence - seen_at_) < 0; }
 
     void note(std::size_t code, bool is_down)
     {
@@ -327,6 +335,7 @@ private:
     XServer grabber_;
     bool usable_ = false, following_ = false, resting_ = false;
     std::uint8_t xkb_event_ = 0;
+    std::uint32_t seen_at_ = 0;
     Layout layout_;
     Keys down_;
     Keys pressed_in_rest_; // until they are let go: they were meant for somebody else

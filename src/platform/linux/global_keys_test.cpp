@@ -38,14 +38,17 @@ protected:
     std::string after_press_of(std::initializer_list<xcb_keycode_t> places)
     {
         auto last = keys->watch(combo("F12"), [this](bool held) { held ? void() : ended_.release(); });
+        press(places);
+        press({96});
+        ended_.acquire();
+        return told_.exchange("");
+    }
+    void press(std::initializer_list<xcb_keycode_t> places)
+    {
         for (auto type : {XCB_KEY_PRESS, XCB_KEY_RELEASE})
             for (auto place : places)
                 xcb_test_fake_input(x, type, place, XCB_CURRENT_TIME, root, 0, 0, 0);
-        for (auto type : {XCB_KEY_PRESS, XCB_KEY_RELEASE})
-            xcb_test_fake_input(x, type, 96, XCB_CURRENT_TIME, root, 0, 0, 0);
         finish();
-        ended_.acquire();
-        return told_.exchange("");
     }
 
     std::shared_ptr<GlobalKeys> keys = linux_global_keys();
@@ -116,6 +119,19 @@ TEST_F(GlobalKeysTest, WhileTheyRestKeysDoNothingAndReachTheProgramInFront)
     talk = watch("V");
     rest = {};
     EXPECT_EQ(after("keyup v key v"), "down up ");
+}
+
+TEST_F(GlobalKeysTest, AKeyThatWasLetGoBeforeTheRestEndsDoesNothingAfterwards)
+{
+    auto mute = take("F8");
+    std::string told;
+    for (int i = 0; i < 300; ++i) {
+        auto rest = keys->rest();
+        press({74});
+        rest = {};
+        told += after_press_of({});
+    }
+    EXPECT_EQ(told, "");
 }
 
 TEST_F(GlobalKeysTest, ALetterFollowsTheLayout)
