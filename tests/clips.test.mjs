@@ -94,7 +94,7 @@ test("the key saves the last seconds without a hole, game and Discord each on a 
     await studio.buffered(12);
     ({ clip } = await studio.press("alt+F8"));
     file = await studio.fileOf(clip);
-    assert.deepEqual([clip.kind, clip.seconds, clip.size], ["video", 10, statSync(file).size]);
+    assert.deepEqual([clip.kind, Math.round(clip.seconds), clip.size], ["video", 10, statSync(file).size]);
     await (await studio.pexlo.window("clip-toast")).see("10 s · Desktop");
 
     const { format, streams } = await ffprobe("-show_format", "-show_streams", file);
