@@ -79,25 +79,25 @@ test("a choice can be read while the pointer is on it", async () => {
     assert.equal((await looks()).colours.length, 1);
 });
 
+const field = (label) => `::-p-xpath(//button[span="${label}: "])`;
+const text = (label) => main.page.$eval(field(label), (field) => field.textContent.split(": ")[1]);
+// Its answer comes after that to whatever the page has asked before.
+const settled = () => main.invoke("app_state");
+async function choose(label, key) {
+    await press(field(label));
+    await until(async () => (await text(label)).startsWith("Press"), "the field to wait");
+    await settled();
+    await xdotool(`key ${key}`);
+    await until(async () => !(await text(label)).startsWith("Press"), "the field to have its key");
+    await settled();
+}
+
 test("a key that does something goes into the field that waits for one, and does nothing else", async () => {
     await openPage("Key bindings");
     await main.evaluate(() => {
         globalThis.actions = [];
         pexloNative.listen("keybind", (action) => actions.push(action));
     });
-    const field = (label) => `::-p-xpath(//button[span="${label}: "])`;
-    const text = (label) => main.page.$eval(field(label), (field) => field.textContent.split(": ")[1]);
-    // Its answer comes after that to whatever the page has asked before.
-    const settled = () => main.invoke("app_state");
-    async function choose(label, key) {
-        await press(field(label));
-        await until(async () => (await text(label)).startsWith("Press"), "the field to wait");
-        await settled();
-        await xdotool(`key ${key}`);
-        await until(async () => !(await text(label)).startsWith("Press"), "the field to have its key");
-        await settled();
-    }
-
     await choose("Mute or unmute", "F8");
     await choose("Leave the voice channel", "F8");
     assert.deepEqual([await text("Mute or unmute"), await text("Leave the voice channel")], ["Not set", "F8"]);
@@ -111,6 +111,23 @@ test("a key that does something goes into the field that waits for one, and does
     assert.deepEqual([await text("Leave the voice channel"), await text("Go to friends")], ["Not set", "F8"]);
     await xdotool("key F8");
     await main.page.waitForSelector("h1::-p-text(Friends)");
+});
+
+test("a key that is held goes into no field that is opened meanwhile", async () => {
+    await openPage("Key bindings");
+    await choose("Push-to-talk", "v");
+    await main.evaluate(() => {
+        globalThis.repeats = [];
+        addEventListener("keydown", (event) => repeats.push(event.repeat), true);
+    });
+    await xdotool("keydown v");
+    await press(field("Camera on or off"));
+    await until(async () => (await main.evaluate("repeats.length")) > 40, "the key to repeat");
+    const [, ...later] = await main.evaluate("repeats");
+    assert.ok(later.every(Boolean), "a repeat was taken for a new press");
+    assert.ok((await text("Camera on or off")).startsWith("Press"));
+    assert.equal(await text("Push-to-talk"), "V");
+    await xdotool("keyup v key Escape");
 });
 
 test("a click that brings the window to the front counts", async () => {

@@ -1,6 +1,7 @@
 #include "shell/qt/page_view.h"
 
 #include <QContextMenuEvent>
+#include <QCoreApplication>
 #include <QDragEnterEvent>
 #include <QMenu>
 #include <QMimeData>
@@ -92,13 +93,34 @@ void PageView::childEvent(QChildEvent* event)
     QWebEngineView::childEvent(event);
 }
 
-// At Ctrl and the wheel the engine enlarges the page by itself, which no setting of the person's could undo.
 bool PageView::eventFilter(QObject* child, QEvent* event)
 {
+    // At Ctrl and the wheel the engine enlarges the page by itself, which no setting of the person's could
+    // undo.
     if (event->type() == QEvent::Wheel &&
         static_cast<QWheelEvent*>(event)->modifiers().testFlag(Qt::ControlModifier))
         return true;
+    bool is_key = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
+    if (is_key && tell_as_repeat(child, *static_cast<QKeyEvent*>(event)))
+        return true;
     return QWebEngineView::eventFilter(child, event);
+}
+
+// A held key repeats as a release and a press of the same moment. Qt misses that where the press reaches it a
+// little later, and the page would take it for a new one.
+bool PageView::tell_as_repeat(QObject* child, const QKeyEvent& key)
+{
+    std::pair moment(key.nativeScanCode(), key.timestamp());
+    if (key.type() == QEvent::KeyRelease)
+        released_ = moment;
+    bool has_time = key.timestamp() != 0; // what an input method passes on may have none
+    if (key.type() == QEvent::KeyRelease || key.isAutoRepeat() || !has_time || moment != released_)
+        return false;
+    QKeyEvent repeat(key.type(), key.key(), key.modifiers(), key.nativeScanCode(), key.nativeVirtualKey(),
+                     key.nativeModifiers(), key.text(), true, static_cast<quint16>(key.count()));
+    repeat.setTimestamp(key.timestamp());
+    QCoreApplication::sendEvent(child, &repeat);
+    return true;
 }
 
 }

@@ -26,8 +26,11 @@ protected:
     void hideEvent(QHideEvent* event) override { QWidget::hideEvent(event); }
 
 private:
+    bool tell_as_repeat(QObject* child, const QKeyEvent& key);
+
     OnFiles on_files_;
     bool dragging_files_ = false;
+    std::pair<quint32, quint64> released_; // which key, and when
 };
 
 }
