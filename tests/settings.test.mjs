@@ -130,6 +130,27 @@ test("a key that is held goes into no field that is opened meanwhile", async () 
     await xdotool("keyup v key Escape");
 });
 
+test("push-to-talk begins and ends by turns, however often the keys change meanwhile", async () => {
+    await main.evaluate(() => {
+        globalThis.told = [];
+        pexloNative.listen("keybind", (action) => told.push(action));
+        globalThis.changing = true;
+        globalThis.changed = (async () => {
+            const bindings = [{ action: "ptt", key: "V" }];
+            while (changing) for (const resting of [true, false]) await pexloNative.invoke("keybinds_set", { bindings, resting });
+        })();
+    });
+    await xdotool("key --delay 2 --repeat 400 v");
+    await main.evaluate("changing = false, changed");
+    await xdotool("key v");
+    await until(() => main.evaluate("told.at(-1) === 'ptt:up'"), "its end");
+    const told = await main.evaluate("told");
+    assert.deepEqual(
+        told,
+        told.map((_, i) => (i % 2 ? "ptt:up" : "ptt:down")),
+    );
+});
+
 test("a click that brings the window to the front counts", async () => {
     await openPage("Overlay");
     desk.spawn("xev", ["-name", "another program", "-geometry", "200x100+0+0"]);

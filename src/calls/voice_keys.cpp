@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "platform/global_keys.h"
+#include "shell/shell.h"
 #include "store/store.h"
 
 namespace pexlo {
@@ -116,9 +117,10 @@ std::vector<BoundKey> VoiceKeys::apply()
 void VoiceKeys::tell(std::string_view action)
 {
     if (action == "overlay")
-        overlay_key_pressed.emit();
-    else
-        core_.emit(events::keybind, std::string(action));
+        return overlay_key_pressed.emit();
+    // A change of the keys tells on the window thread, where an event overtakes those of the keys' own
+    // thread: push-to-talk would begin after its end, and stay on.
+    core_.shell.post([this, action = std::string(action)] { core_.emit(events::keybind, action); });
 }
 
 }

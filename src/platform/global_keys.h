@@ -8,8 +8,9 @@
 
 namespace pexlo {
 
-// The functions are called on the keys' own thread and return at once: what takes time, and whatever takes or
-// lets go of a key, goes to Core::run. Let go of every Hold when the program ends (Core::ending).
+// The functions are called on the keys' own thread, or on the one that changes the keys, and return at once:
+// what takes time, and whatever takes or lets go of a key, goes to Core::run. Let go of every Hold when the
+// program ends (Core::ending).
 class GlobalKeys {
 public:
     virtual ~GlobalKeys() = default;
