@@ -105,8 +105,11 @@ test("a person makes a vault, adds a login, sees its code and copies its passwor
 
     const step = () => Math.floor(Date.now() / 30_000);
     const first = step();
-    await main.click("text=Show code");
-    const shown = await (await main.page.waitForSelector(".vault-code b")).evaluate((code) => code.textContent);
+    // It goes when it runs out, which may be at once.
+    const shown = await until(async () => {
+        await main.page.click("::-p-text(Show code)").catch(() => {});
+        return main.page.$eval(".vault-code b", (code) => code.textContent).catch(() => "");
+    }, "the code");
     const since = ["--totp", "--base32", `--now=@${first * 30}`, `--window=${step() - first}`, totp];
     assert.ok(execFileSync("oathtool", since, { encoding: "utf8" }).split("\n").includes(shown), shown);
 
