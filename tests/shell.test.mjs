@@ -186,6 +186,7 @@ test("the edges and the title bar of a window without a frame follow the mouse",
     const wider = await place();
     assert.deepEqual([wider.X, wider.HEIGHT], [before.X, before.HEIGHT]);
     await drag(before.X + 300, before.Y + 20, -60, 40, ({ X }) => X < before.X - 20);
+    await until(async () => (await main.evaluate("innerWidth")) === (await place()).WIDTH, "the page to fill the window");
 });
 
 test("Ctrl and the wheel leave the page as large as its settings say", async () => {
