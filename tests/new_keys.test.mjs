@@ -40,11 +40,11 @@ class Pc {
         }, "a code");
         await this.pexlo.signIn(as);
     }
-    /** Whatever is offered meanwhile is pressed: an earlier question may still stand there, or a request have failed. */
+    /** As often as it takes: an earlier question may still stand there, or a request have failed. */
     async takeKeysFrom(other) {
         await until(async () => {
             await press(this, "::-p-text(Ask again)");
-            await press(other, "dialog footer .primary");
+            await press(other, "dialog footer ::-p-text(Allow)"); // "New code" would wait for a phone instead
             return (await this.main.invoke("e2e_status")).state === "ready";
         }, "the other PC's keys");
     }
