@@ -44,7 +44,8 @@ class Pc {
     async takeKeysFrom(other) {
         await until(async () => {
             await press(this, "::-p-text(Ask again)");
-            await press(other, "dialog footer ::-p-text(Allow)"); // "New code" would wait for a phone instead
+            const asked = await other.main.invoke("link_state");
+            if (asked?.stage === "confirm") await other.main.invoke("link_phone_answer", { allow: true }).catch(() => {});
             return (await this.main.invoke("e2e_status")).state === "ready";
         }, "the other PC's keys");
     }
