@@ -96,6 +96,7 @@ struct Handover::Link {
 template <class Change>
 bool Handover::change_flow(const Link& link, Change change)
 {
+    std::scoped_lock telling(telling_);
     auto changed = current_.with([&](Current& current) {
         return current.link.get() == &link && change(current) ? std::optional(current.flow) : std::nullopt;
     });
@@ -194,6 +195,10 @@ void Handover::watch(Link& link)
             fail(current.flow, watched.error());
             return true;
         });
+    // A device that asks anew ends its earlier link, and the news of the new one may have come first.
+    if (current_.with(
+            [](Current& current) { return current.announced_meanwhile && current.flow.stage == "expired"; }))
+        poll_announced();
 }
 
 Result<bool> Handover::hear_holder(Link& link, const LinkRead& read)
@@ -240,9 +245,12 @@ Result<bool> Handover::hear_newcomer(Link& link, const LinkRead& read)
 Result<> Handover::take_keys(const Link& link, const LinkRead& read)
 {
     auto meeting = link.meeting(decode_key32(read.holderPub.value_or("")).value_or(""));
-    return adopt_handed_keys(
-        link.stay, TRY(open_handoff(meeting, link.at_service.keys.private_key, read.handoff.value_or(""))),
-        /* scanned */ link.shows_code);
+    auto opened = open_handoff(meeting, link.at_service.keys.private_key, read.handoff.value_or(""));
+    // Another PC of the account was asked as well, and can allow what it did not scan.
+    if (!opened && link.shows_code && !e2e_status_snapshot(core_).replaced)
+        return said("The device that allowed this PC did not scan its code. Scan a new one, or press "
+                    "\"Ask my phone instead\" and allow it again.");
+    return adopt_handed_keys(link.stay, TRY(std::move(opened)), /* scanned */ link.shows_code);
 }
 
 LinkFlow Handover::allow()
@@ -293,11 +301,14 @@ Result<> Handover::hand_over(const Link& link, Bytes newcomer)
 
 void Handover::cancel()
 {
-    current_.with([&](Current& current) {
+    bool announced = current_.with([&](Current& current) {
         if (current.flow.kind == "phone" && current.flow.stage == "confirm")
             current.refused_at = core_.clock->uptime();
+        return current.announced_meanwhile;
     });
     end();
+    if (announced)
+        poll_announced();
 }
 
 void Handover::forget()
@@ -367,18 +378,12 @@ void Handover::join_announced()
     polling.unlock();
     if (!claimed)
         return;
-    auto asked = join(*link, latest, *decode_key32(latest.pub));
-    if (!asked)
+    if (!join(*link, latest, *decode_key32(latest.pub)))
         return end(link.get());
-    tell_main(events::link_asked, *asked);
     watch(*link);
-    // A device that asks anew ends its earlier link, and the news of the new one may have come first.
-    if (current_.with(
-            [](Current& current) { return current.announced_meanwhile && current.flow.stage == "expired"; }))
-        poll_announced();
 }
 
-Result<LinkFlow> Handover::join(Link& link, const LinkAnnounced& announced, Bytes newcomer)
+Result<> Handover::join(Link& link, const LinkAnnounced& announced, Bytes newcomer)
 {
     link.at_service = {.id = announced.id, .keys = TRY(make_link_keys())};
     TRY(ask_patiently(*core_.clock, [&] {
@@ -394,12 +399,18 @@ Result<LinkFlow> Handover::join(Link& link, const LinkAnnounced& announced, Byte
                    .code = meeting_digits(link.meeting(newcomer))};
     if (!link.stay.lasts())
         return unpaired();
-    auto current = current_.lock();
-    if (current->link.get() != &link)
+    std::scoped_lock telling(telling_);
+    bool counts = current_.with([&](Current& current) {
+        if (current.link.get() != &link)
+            return false;
+        current.flow = asked;
+        current.newcomer = std::move(newcomer);
+        return true;
+    });
+    if (!counts)
         return rejected(410);
-    current->flow = asked;
-    current->newcomer = std::move(newcomer);
-    return asked;
+    tell_main(events::link_asked, asked);
+    return {};
 }
 
 void Handover::take_keys_after_pairing(const Stay& stay, PhoneLink offered)

@@ -41,7 +41,7 @@ private:
     };
 
     Result<LinkFlow> open(Link& link, Way way);
-    Result<LinkFlow> join(Link& link, const LinkAnnounced& announced, Bytes newcomer);
+    Result<> join(Link& link, const LinkAnnounced& announced, Bytes newcomer);
     bool may_ask_user(const Current& current) const;
     void end(const Link* only = nullptr);
 
@@ -59,6 +59,7 @@ private:
 
     Core& core_;
     Guarded<Current> current_;
+    std::mutex telling_; // from a change until the page is told: an earlier one must not come after the next
     std::mutex polling_;
     std::atomic<bool> poll_waits_ = false;
 };

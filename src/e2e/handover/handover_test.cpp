@@ -53,14 +53,16 @@ TEST_F(HandoverTest, OnlyTheAccountsPublishedKeysAreTaken)
     const struct {
         Handover::Way way;
         const OwnIdentity& handed;
-        std::optional<LinkError> problem;
+        std::string_view outcome;
     } cases[] = {
-        {Handover::Way::AskHolder, strangers, LinkError::OtherAccount},
-        {Handover::Way::AskHolder, old, LinkError::OtherKeys},
-        {Handover::Way::ShowCodeToHolder, current, LinkError::Content}, // from somebody who did not scan
-        {Handover::Way::AskHolder, current, std::nullopt},
+        {Handover::Way::AskHolder, strangers, "What was handed over belongs to another account."},
+        {Handover::Way::AskHolder, old, "The keys handed over are not the ones this account published."},
+        {Handover::Way::ShowCodeToHolder, current,
+         "The device that allowed this PC did not scan its code. Scan a new one, or press \"Ask my phone "
+         "instead\" and allow it again."},
+        {Handover::Way::AskHolder, current, "done"},
     };
-    for (const auto& [way, handed, problem] : cases) {
+    for (const auto& [way, handed, outcome] : cases) {
         EXPECT_EQ(keyring_entry(), "");
         service->hold(read);
         EXPECT_EQ(handover().start(way).value().qr.has_value(), way == Handover::Way::ShowCodeToHolder);
@@ -69,7 +71,7 @@ TEST_F(HandoverTest, OnlyTheAccountsPublishedKeysAreTaken)
                         to_json(LinkRead{
                             "DONE", {}, *seal_handoff(meeting, other, handed), base64_encode(other_public)}));
         auto flow = after("showing");
-        EXPECT_EQ(flow.problem.value_or(flow.stage), problem ? spelling(*problem) : "done");
+        EXPECT_EQ(flow.problem.value_or(flow.stage), outcome);
     }
     EXPECT_EQ(loaded_e2e_identity(*core)->keys.published, current.keys.published);
     EXPECT_NE(keyring_entry(), "");
@@ -116,6 +118,51 @@ TEST_F(HandoverTest, TheKeysGoToTheDeviceThatWasShownAndARefusalBuysAMinute)
     EXPECT_FALSE(e2e_status_snapshot(*core).recoveryPending);
     for (const auto& event : shell.take_events())
         EXPECT_EQ(event.window, event.name.starts_with("link:") ? "main" : "") << event.name;
+}
+
+TEST_F(HandoverTest, AnEarlierQuestionsEndIsNeverToldAfterTheNextQuestion)
+{
+    setup_e2e_keys(*core);
+    link_poll_announced(*core);
+    service->await(read);
+    shell.on_sending = [this](const SentEvent& event) {
+        if (event.name != "link:changed")
+            return;
+        service->hold(read);
+        link_poll_announced(*core);
+        service->await("GET /link/announced");
+        std::this_thread::sleep_for(Milliseconds(100)); // as on a busy PC
+    };
+    service->take_all();
+    service->answer(read, to_json(LinkRead{"EXPIRED"}));
+    service->await(read);
+    EXPECT_EQ(handover().flow().stage, "confirm");
+    std::vector<std::string> told;
+    for (const auto& event : shell.take_events())
+        if (event.name.starts_with("link:"))
+            told.push_back(event.name);
+    EXPECT_THAT(told, testing::ElementsAre("link:asked", "link:changed", "link:asked"));
+}
+
+TEST_F(HandoverTest, AQuestionThatCameMeanwhileIsAskedOnceThePhonesCodeIsClosedOrHasExpired)
+{
+    setup_e2e_keys(*core);
+    for (bool closes : {true, false}) {
+        service->hold(read);
+        ASSERT_TRUE(handover().start(Handover::Way::ShowCodeToNewcomer));
+        service->await(read);
+        handover().join_announced();
+        EXPECT_EQ(asked(join), 0u);
+        if (closes)
+            handover().cancel();
+        else
+            service->answer(read, [first = true](const HttpRequest&) mutable {
+                return std::exchange(first, false)
+                           ? std::optional(HttpAnswer{.status = 200, .body = to_json(LinkRead{"EXPIRED"})})
+                           : std::nullopt;
+            });
+        service->await(join);
+    }
 }
 
 TEST_F(HandoverTest, ABurstOfAnnouncementsIsReadTogether)

@@ -127,6 +127,8 @@ std::size_t FakeShell::count(std::string_view event) const
 
 void FakeShell::note(SentEvent event)
 {
+    if (on_sending)
+        on_sending(event);
     std::scoped_lock lock(mutex_);
     events_.push_back(std::move(event));
 }

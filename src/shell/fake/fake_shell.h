@@ -96,6 +96,7 @@ public:
     void note(SentEvent event);
 
     std::function<void(WindowEvent&)> on_window_event;
+    std::function<void(const SentEvent&)> on_sending; // before the event is noted
     Monitor monitor{{0, 0, 1920, 1080}, {0, 0, 1920, 1040}, 1, true};
     std::optional<Tray> tray;
     std::optional<int> exit_code;
