@@ -70,22 +70,28 @@ void keep_vault_copied(Core& core)
         ++*new_keys;
         core.clock->ring(*changed);
     });
-    auto state = [&] { return std::pair(core.vault->changes(), new_keys->load()); };
-    std::optional<std::pair<std::uint64_t, std::uint64_t>> copied; // what the service knows
+    using State = std::pair<std::uint64_t, std::uint64_t>;
+    auto state = [&core, new_keys] { return State(core.vault->changes(), *new_keys); };
+    auto copied = std::make_shared<Guarded<std::optional<State>>>(); // what the service knows
     if (core.vault->exists())
-        copied = state();
+        copied->set(state());
+    // What waits until then is not for the next account.
+    core.signed_out.listen([state, copied](SignOut who) {
+        if (who == SignOut::ByPerson)
+            copied->set(state());
+    });
     bool copy_there = true; // perhaps: an earlier run may have left one
     core.signed_in.listen([&core, changed] { core.clock->ring(*changed); });
     for (;;) {
-        if (copied == state() || !core.api->has_token())
+        if (copied->copy() == state() || !core.api->has_token())
             core.clock->wait(until_it_changes, *changed);
         if (!core.clock->wait(Seconds(3))) // further changes go along
             return;
         auto now = state();
-        if (copied == now || !core.api->has_token())
+        if (copied->copy() == now || !core.api->has_token())
             continue;
         if (update_vault_copy(core, copy_there))
-            copied = now;
+            copied->set(now);
         else if (!core.clock->wait(Seconds(30)))
             return;
     }

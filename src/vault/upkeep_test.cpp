@@ -96,6 +96,19 @@ TEST_F(UpkeepTest, KeepsThePhonesCopyOfTheVaultInLine)
     pass(Seconds(3));
     EXPECT_EQ(open_copy(service->await("PUT /app/vault/copy").http.body), read_file(vault->file()));
 
+    service->answer("PUT /app/vault/copy", "", 503);
+    ASSERT_TRUE(vault->unlock(master_password));
+    save({{"title", "Shop"}});
+    pass(Seconds(3));
+    service->await("PUT /app/vault/copy");
+    core.sign_out(SignOut::ByPerson);
+    core.api->set_token(Secret::copy_of("another's"));
+    me = keys.give_to(core, "kora");
+    core.signed_in.emit();
+    pass(Seconds(30));
+    pass(Seconds(3));
+    EXPECT_TRUE(service->take_all().empty()); // it is not the next account's
+
     ASSERT_TRUE(vault->unlock(master_password) && vault->set_phone_copy(false));
     service->answer("DELETE /app/vault/copy", "", 204);
     pass(Seconds(3));

@@ -60,6 +60,21 @@ TEST_F(OwnKeysTest, KeysAreSetUpAsSoonAsTheKeyringsQuestionIsAnswered)
     service->await("PUT /app/e2e/me");
 }
 
+// What was sealed with earlier ones is sealed anew, so the first keys of whoever signs in next must not count.
+TEST_F(OwnKeysTest, OnlyOtherKeysOfTheSameAccountReplaceAny)
+{
+    int replaced = 0;
+    core->e2e->keys_replaced.listen([&] { ++replaced; });
+    set_up();
+    core->sign_out(SignOut::ByPerson);
+    core->api->set_token(Secret::copy_of("another's"));
+    account.set({own_id});
+    EXPECT_EQ(set_up(), "ready");
+    EXPECT_EQ(replaced, 0);
+    ASSERT_TRUE(reset_e2e_keys(*core));
+    EXPECT_EQ(replaced, 1);
+}
+
 TEST_F(OwnKeysTest, TheFirstPcMakesKeysAndFindsThemAgain)
 {
     EXPECT_EQ(to_json(setup_e2e_keys(*core)),
@@ -496,7 +511,7 @@ TEST_F(PeersTest, DoubtfulAnswersPinNothing)
 
 TEST_F(PeersTest, AnswersServeForFiveMinutesAndForAsLongAsTheServiceIsAway)
 {
-    EXPECT_EQ(fetch_user_e2e_keys(*core, {"Kora", "kora"}, KeyLookup::Recent).size(), 1u);
+    EXPECT_EQ(fetch_user_e2e_keys(*core, {"Kora", "kora"}, KeyLookup::Recent)->size(), 1u);
     EXPECT_EQ(service->await("POST /app/e2e/keys").http.body, R"({"usernames":["kora"]})");
     service->answer("POST /app/e2e/keys", "", 401);
     for (auto [passed, requests] : {std::pair(299, 0u), {1, 1u}}) {

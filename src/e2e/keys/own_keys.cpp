@@ -102,7 +102,7 @@ void go_unavailable(const Stay& stay, const Error& why)
     go_without_keys(stay, "unavailable");
 }
 
-// False for the keys that this PC had last.
+// Says whether they take the place of others; the first ones after a sign-in may be another person's.
 bool remember_own_keys(Store& store, const OwnIdentity& identity)
 {
     const auto& keys = identity.keys.published;
@@ -110,7 +110,7 @@ bool remember_own_keys(Store& store, const OwnIdentity& identity)
     if (known && pin_holds(*known, keys))
         return false;
     (void)store.keep(own_pin_row, known ? accept_new_identity(*std::move(known), keys) : pin_entry_for(keys));
-    return true;
+    return known.has_value();
 }
 
 // Whether this PC had other keys of the account than these.
