@@ -47,9 +47,10 @@ test("another service and another data folder leave a sign-in alone", async (t) 
     assert.deepEqual(await games(), ["Own"]);
 });
 
-test("a keyring that is locked at the start is asked for the account and its keys", async () => {
+test("a keyring that is locked at the start is asked for the account and its keys, and costs nothing that the page kept", async () => {
     const keys = async () => (await main.invoke("e2e_status")).state;
     await until(async () => (await keys()) === "ready", "mira's keys");
+    await main.evaluate(() => localStorage.setItem("pexlo.chat.favorites", '["🦊"]'));
     await pexlo.stop();
     await desk.lockKeyring();
 
@@ -60,6 +61,7 @@ test("a keyring that is locked at the start is asked for the account and its key
     await desk.answerKeyring("secret");
     await signedIn("mira");
     assert.equal(await keys(), "ready");
+    assert.equal(await main.evaluate(() => localStorage.getItem("pexlo.chat.favorites")), '["🦊"]');
 });
 
 test("a start in the background waits for a slow keyring, and opens no window", async (t) => {

@@ -68,6 +68,7 @@ struct EpicState {
 struct AppStateRecord {
     std::string version;
     bool paired = false;
+    std::optional<std::string> owner; // also while the keyring has not given their token yet
     std::optional<Profile> profile;
     Settings settings;
     std::optional<NowPlaying> playing;
@@ -75,8 +76,8 @@ struct AppStateRecord {
     UpdateState update;
     EpicState epic;
     bool canImportEpic = false;
-    RECORD_CITED(AppStateRecord, "AppState", version, paired, profile, settings, playing, sync, update, epic,
-                 canImportEpic)
+    RECORD_CITED(AppStateRecord, "AppState", version, paired, owner, profile, settings, playing, sync, update,
+                 epic, canImportEpic)
 };
 
 namespace events {

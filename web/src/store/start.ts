@@ -23,7 +23,7 @@ export async function startStore() {
     await readProgram();
     if (!program.ready) return;
     if (paired.value) await signedIn();
-    else forgetAccount();
+    else if (!program.app?.owner) forgetAccount(); // else the keyring only has not given their token yet
 }
 
 function listenToProgram() {
@@ -104,10 +104,13 @@ function readWhatFailed() {
 
 async function programChanged() {
     const before = paired.value;
+    const owner = program.app?.owner;
     await readProgram();
-    if (!paired.value) forgetAccount();
-    else if (!before) await signedIn();
-    else await refresh();
+    // Somebody else may sign in while the keyring still asks for the owner's token.
+    if (before ? !paired.value : owner && owner !== program.app?.owner) forgetAccount();
+    if (!paired.value) return;
+    if (before) await refresh();
+    else await signedIn();
 }
 
 function forgetAccount() {

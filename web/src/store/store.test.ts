@@ -82,6 +82,18 @@ it("forgets nothing while the program cannot tell who is signed in", async () =>
         "Pexlo could not be reached. Check the connection.",
         "[]",
     ]);
+
+    // As while the keyring asks for its password, and then as somebody else signs in.
+    for (const [state, kept] of [
+        [{ paired: false, owner: "mira" }, "[]"],
+        [{ paired: true, owner: null }, null],
+    ] as const) {
+        native.answers.app_state = () => app(state);
+        await store.startStore();
+        native.emit("app:changed");
+        await settle();
+        expect(localStorage.getItem("pexlo.chat.mika")).toBe(kept);
+    }
     native.answers.app_state = answer;
 });
 
