@@ -350,6 +350,18 @@ test("whoever tries the microphone while in a voice channel hears herself once",
     await kora.main.evaluate(() => channel.close());
 });
 
+test("a call finds the microphone again after the sound server was restarted", async () => {
+    await mira.desk.restartSound();
+    mira.hum(MIRAS);
+    // What plays and records for all pages knows only the earlier server, and ends when nobody needs it.
+    const children = () => mira.desk.run("ps", ["--ppid", mira.pexlo.pid, "-o", "args="]);
+    await until(async () => !(await children()).includes("AudioService"), "the engine's part for sound to end");
+    const [window] = await connect(mira, kora);
+    await kora.hears(MIRAS);
+    await press(window, "Hang up");
+    assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
+});
+
 test("without the service, a microphone or a sound server the window says so", async () => {
     async function problem(text) {
         await mira.call(kora);

@@ -12,6 +12,7 @@
 //     await desk.answerKeyring("secret");                   // types the password that it asks for; without one, cancels,
 //                                                           // as who has forgotten it
 //     await desk.endKeyring(); await desk.openKeyring();    // one that starts later than the programs
+//     await desk.restartSound();                            // as after an update of the system
 //     await desk.close();
 //
 // The session bus starts a keyring as soon as a program asks for it; one that is `keyring: "late"` it does not know.
@@ -106,6 +107,10 @@ export async function openDesk({
             if (password) await desk.run("xdotool", ["type", password]);
             await desk.run("xdotool", ["key", password ? "Return" : "Escape"]);
         },
+        async restartSound() {
+            await end(desk.sound);
+            await openSound(desk);
+        },
         async close() {
             for (const child of children.splice(0).reverse()) await end(child);
             rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
@@ -176,7 +181,7 @@ async function openSound(desk) {
         "module-remap-source master=room.monitor source_name=microphone source_properties=device.description=Microphone",
         "module-native-protocol-unix auth-anonymous=1",
     ];
-    desk.spawn("pulseaudio", ["-n", "--daemonize=no", "--exit-idle-time=-1", ...modules.flatMap((module) => ["-L", module])], {
+    desk.sound = desk.spawn("pulseaudio", ["-n", "--daemonize=no", "--exit-idle-time=-1", ...modules.flatMap((module) => ["-L", module])], {
         env: { DISPLAY: undefined, DBUS_SESSION_BUS_ADDRESS: "disabled:" },
     });
     await answers(desk, "pactl", ["list", "short", "sources"], /microphone/, "the sound server");
