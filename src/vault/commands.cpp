@@ -91,9 +91,13 @@ Result<> vault_copy(Core& core, std::string id, std::string field)
     if (text->empty())
         return said("There is nothing to copy.");
     TRY(core.system.clipboard->copy_secret(*text));
+    core.vault->copied.set(text);
     core.run([&core, text] {
         (void)core.clock->wait(on_clipboard); // or until the program ends
-        core.system.clipboard->take_back(*text);
+        // Copied once more, it stays for its whole time again.
+        auto latest = core.vault->copied.copy().lock();
+        if (!latest || latest == text || latest->reveal() != text->reveal())
+            core.system.clipboard->take_back(*text);
     });
     return {};
 }

@@ -75,6 +75,8 @@ public:
     Signal<> changed;                                  // it has grown
     bool copied_to_phone() const { return copied_to_phone_; }
 
+    Guarded<std::weak_ptr<const Secret>> copied; // the latest text on the clipboard
+
 private:
     struct Unlocked {
         VaultData content;

@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "platform/fake/fake_clipboard.h"
 #include "vault/vault_fixture.h"
 
 namespace pexlo {
@@ -306,6 +307,40 @@ TEST_F(VaultTest, NeverGrowsBeyondWhatItCanReadAgain)
     EXPECT_EQ(vault->status().entries, 20'000u);
     EXPECT_EQ(outcome(vault->save_entry({.title = "one more"})), "said:The vault is full.");
     EXPECT_TRUE(vault->save_entry({.id = id, .title = "edited"}));
+}
+
+class CopyTest : public VaultFixture, public testing::Test {
+protected:
+    CopyTest() : VaultFixture([](Platform& system) { system.clipboard = std::make_shared<FakeClipboard>(); })
+    {
+        add_vault_commands(commands);
+    }
+    void copy_password(const std::string& id, int waiting)
+    {
+        ParsedJson arguments = {{"id", id}, {"field", "password"}};
+        EXPECT_TRUE(commands.find("vault_copy")->run({"vault_copy", core, nullptr, arguments}));
+        clock->await_sleepers(waiting);
+    }
+
+    FakeClipboard& clipboard = static_cast<FakeClipboard&>(*core.system.clipboard);
+    Commands commands;
+};
+
+TEST_F(CopyTest, APasswordThatIsCopiedAgainStaysForItsWholeTime)
+{
+    auto id = save({{"title", "Mail"}, {"password", "hunter2"}});
+    copy_password(id, 1);
+    clock->advance(Seconds(15));
+    clock->await_sleepers(1);
+    copy_password(id, 2);
+    for (auto passed : {5, 14}) {
+        clock->advance(Seconds(passed));
+        clock->await_sleepers(1);
+        EXPECT_EQ(clipboard.content.copy(), "hunter2");
+    }
+    clock->advance(Seconds(1));
+    while (!clipboard.content.copy().empty())
+        std::this_thread::yield();
 }
 
 }
