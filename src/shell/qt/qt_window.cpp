@@ -166,7 +166,8 @@ void QtWindow::start_dragging()
     with_frame([](WindowFrame& frame) {
         if (frame.windowFlags().testFlag(Qt::X11BypassWindowManagerHint))
             follow_pointer(frame);
-        else if (frame.windowHandle())
+        // After a short press the window would hang on the pointer until the next one.
+        else if (frame.windowHandle() && QApplication::mouseButtons().testFlag(Qt::LeftButton))
             frame.windowHandle()->startSystemMove();
     });
 }
