@@ -46,7 +46,7 @@ const AXE = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
 
 /**
  * One page at a time, in a window on a display of its own.
- * @returns {Promise<{ open: (address?: string, size?: [number, number], options?: { prefs?: string }) => Promise<import("playwright-core").Page>, close: () => Promise<void> }>}
+ * @returns {Promise<{ open: (address?: string, size?: [number, number], options?: { prefs?: string }) => Promise<import("playwright-core").Page>, turnWheel: (x: number, y: number, steps: number) => Promise<unknown>, close: () => Promise<void> }>}
  */
 export async function startBrowser() {
     const server = createServer(async (request, response) => {
@@ -87,6 +87,11 @@ export async function startBrowser() {
             const [page] = context.pages();
             await page.setViewportSize({ width, height });
             return show(page, `http://127.0.0.1:${server.address().port}/index.html${address}`);
+        },
+        /** Down, and without a rest: for the engine, each step of the page's own mouse is a turn by itself. */
+        turnWheel(x, y, steps) {
+            const place = ["search", "--onlyvisible", "--class", "bare_window", "mousemove", "--window", "%1", x, y];
+            return desk.run("xdotool", [...place, "click", "--repeat", steps, "--delay", 5, "5"].map(String));
         },
         async close() {
             await engine?.kill();

@@ -7,8 +7,8 @@ import { startBrowser } from "../scripts/browser.mjs";
 export { barriers, openBeside } from "../scripts/browser.mjs";
 
 /**
- * Call it once a file; answers with a function that opens the page. What the page logs as an error, and what Vue warns of,
- * fails the test: the page is built for development, or Vue would be silent.
+ * Call it once a file; answers with a function that opens the page, and has one that turns the wheel on it. What the page
+ * logs as an error, and what Vue warns of, fails the test: the page is built for development, or Vue would be silent.
  */
 export function useBrowser() {
     let browser: Awaited<ReturnType<typeof startBrowser>>;
@@ -22,7 +22,7 @@ export function useBrowser() {
         await browser.close();
         expect(complaints).toEqual([]);
     });
-    return async (address = "", size: [number, number] = [1280, 800]) => {
+    const open = async (address = "", size: [number, number] = [1280, 800]) => {
         const page = await browser.open(address, size);
         page.on("pageerror", (error) => complaints.push(`${address}: ${error.message}`));
         page.on("console", (message) => {
@@ -31,6 +31,7 @@ export function useBrowser() {
         });
         return page;
     };
+    return Object.assign(open, { turnWheel: (x: number, y: number, steps: number) => browser.turnWheel(x, y, steps) });
 }
 
 /** Texts that a small window with larger letters squeezes to a few letters a line, or cuts to as many. */

@@ -66,6 +66,19 @@ it.each(["Library", "Friends"])("%s has the last one of its list for whoever tur
         .toEqual([await last.getAttribute("aria-setsize"), true]);
 });
 
+it.each(["Library", "Friends"])("%s scrolls to its end while the wheel turns over one of its cells", async (name) => {
+    const page = await open("?demo=huge", [1180, 700]); // no more than the window has, so that the pointer reaches it all
+    await page.getByRole("navigation", { name: "Places" }).getByRole("button", { name }).click();
+    const cells = page.getByRole("main").locator("[data-cell]");
+    const lower = page.getByRole("main").locator(".row + .row [data-cell]").first(); // the first row stays, for the keyboard
+    await lower.hover();
+    const { x, y } = (await lower.boundingBox())!;
+    await open.turnWheel(x + 20, y + 20, 400);
+    await expect
+        .poll(() => cells.last().evaluate((cell) => cell.getBoundingClientRect().bottom < innerHeight), { timeout: 20_000 })
+        .toBe(true);
+});
+
 it("keeps a panel beside its button while the page scrolls, for as long as that is seen", async () => {
     const page = await open("?demo=huge");
     const button = page.getByRole("button", { name: "Sort and filter" });
