@@ -278,6 +278,19 @@ TEST_F(ChannelsTest, WithoutAnAnswerForEveryChannelNoNewKeysAreMade)
     EXPECT_EQ(cached_channel_keys(*core, busy).keys.at(1)->reveal(), place.key->reveal());
 }
 
+TEST_F(ChannelsTest, NoKeyIsMadeForItsMakerAloneWhereTheReadersKeysCannotBeHad)
+{
+    auto next = [&](std::vector<std::string> readers) {
+        return sync({.epoch = 1, .rotate = true, .readers = std::move(readers)});
+    };
+    ASSERT_EQ(sync({.readers = {"sam", "kora"}}), R"({"state":"ready","epoch":1,"without":0,"changed":[]})");
+    people.add("yuki");
+    service->answer("POST /app/e2e/keys", "", 429);
+    EXPECT_EQ(next({"kora", "sam", "yuki"}), "offline");
+    EXPECT_EQ(next({"Kora", "kora", "sam"}), R"({"state":"ready","epoch":2,"without":0,"changed":[]})");
+    EXPECT_THAT(posted(), ElementsAre("1 kora sam", "2 kora sam"));
+}
+
 TEST_F(ChannelsTest, NoKeyIsMadeForAnIdentityThatTheAccountHasGivenUp)
 {
     ASSERT_EQ(sync({}), R"({"state":"ready","epoch":1,"without":0,"changed":[]})");

@@ -78,7 +78,7 @@ private:
     {
         return equal_ignoring_ascii_case(username, own_.username);
     }
-    std::vector<Member> trusted_among(std::vector<std::string> usernames);
+    Result<std::vector<Member>> trusted_among(std::vector<std::string> usernames);
     std::vector<KeyEnvelope> wrap_for(const std::vector<Member>& members, const ChannelEpoch& place) const;
     Result<> share(std::uint32_t epoch, std::vector<KeyEnvelope> envelopes, Unauthorized unauthorized);
     Result<> make_next_key();
@@ -185,11 +185,11 @@ Result<> Sync::pass_keys_on()
 }
 
 // Never this account itself: a pin of its own keys would call them changed after each reset.
-std::vector<Sync::Member> Sync::trusted_among(std::vector<std::string> usernames)
+Result<std::vector<Sync::Member>> Sync::trusted_among(std::vector<std::string> usernames)
 {
     std::erase_if(usernames, [&](const std::string& name) { return is_own(name); });
     std::vector<Member> members;
-    for (const auto& [name, peer] : fetch_user_e2e_keys(core_, usernames, KeyLookup::Fresh)) {
+    for (const auto& [name, peer] : TRY(fetch_user_e2e_keys(core_, usernames, KeyLookup::Fresh))) {
         if (peer.changed)
             changed_.insert(peer.username);
         else if (auto accepted = decode_key_pair(peer))
@@ -225,7 +225,8 @@ Result<> Sync::make_next_key()
         return rejected(409);
     auto key = std::make_shared<const Secret>(TRY(draw(crypto::key_size)));
     ChannelEpoch next{channel_, state_.epoch + 1, key};
-    auto envelopes = wrap_for(trusted_among(state_.readers), next);
+    // Without an answer the key would be for nobody else, and shut them all out.
+    auto envelopes = wrap_for(TRY(trusted_among(state_.readers)), next);
     auto for_itself = TRY(wrap_channel_key(own_, own_.user_id, own_.keys.published.enc, next));
     envelopes.push_back({own_.username, std::move(for_itself)});
     if (!stay_.lasts())
@@ -240,7 +241,7 @@ Result<> Sync::make_next_key()
 // The earlier epochs too: a new member reads what was written before.
 void Sync::share_with_missing()
 {
-    auto members = trusted_among(state_.missing);
+    auto members = trusted_among(state_.missing).value_or(std::vector<Member>());
     for (const auto& [epoch, key] : working_.keys)
         if (auto envelopes = wrap_for(members, {channel_, epoch, key}); !envelopes.empty() && stay_.lasts())
             (void)share(epoch, std::move(envelopes), Unauthorized::IsRejected);

@@ -139,17 +139,22 @@ std::optional<UserId> load_peer_user_id(Store& store, std::string_view username)
     return user_id && user_id->size() == user_id_size ? user_id : std::nullopt;
 }
 
-KeysByName fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usernames, KeyLookup lookup)
+Result<KeysByName> fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usernames,
+                                       KeyLookup lookup)
 {
-    return look_up(Stay(core), usernames, lookup).found;
+    auto result = look_up(Stay(core), usernames, lookup);
+    auto is_found = [&](const std::string& name) { return result.found.contains(to_lower(name)); };
+    if (!result.answered && !std::ranges::all_of(usernames, is_found))
+        return offline();
+    return std::move(result.found);
 }
 
 std::optional<PeerKeys> fetch_peer_keys(Core& core, std::string_view username)
 {
     auto found = fetch_user_e2e_keys(core, {std::string(username)}, KeyLookup::Recent);
-    if (found.empty())
+    if (!found || found->empty())
         return std::nullopt;
-    return std::move(found.begin()->second);
+    return std::move(found->begin()->second);
 }
 
 Signers::Signers(Core& core, std::vector<std::string> usernames)

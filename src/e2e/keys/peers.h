@@ -9,8 +9,9 @@ namespace pexlo {
 using KeysByName = std::map<std::string, PeerKeys>; // by user name in lower case
 
 // One request for all. Whoever has no usable keys is missing; without the service, what was known last
-// counts.
-KeysByName fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usernames, KeyLookup lookup);
+// counts, and fails where it lacks somebody.
+Result<KeysByName> fetch_user_e2e_keys(Core& core, const std::vector<std::string>& usernames,
+                                       KeyLookup lookup);
 
 // Whose name it is, as far as this PC has seen keys under it.
 std::optional<UserId> load_peer_user_id(Store& store, std::string_view username);
