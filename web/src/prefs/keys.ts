@@ -63,8 +63,11 @@ export function sanitiseKeys(value: unknown): KeyBindings {
 
 export const keyBindings = storedRecord("pexlo.keybinds", sanitiseKeys);
 
+/** Any other key alone would stop working everywhere else, and is refused. Push-to-talk leaves its key to everybody. */
+const canBeGlobal = (name: string) => /^((Ctrl|Alt|Shift|Win)\+.*|F\d+|Pause|PrintScreen|ScrollLock)$/.test(name);
+
 export function setGlobalKey(action: GlobalAction, name: string) {
-    freeKey(name);
+    if (action === "ptt" || canBeGlobal(name)) freeKey(name);
     keyBindings[action] = name;
 }
 

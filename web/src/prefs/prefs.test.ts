@@ -172,4 +172,11 @@ it("takes a key from whatever had it", () => {
     setGlobalKey("ptt", "Ctrl+K");
     setShortcut("search", "Ctrl+K");
     expect([keyBindings.mute, keyBindings.ptt, keyBindings.window.search]).toEqual(["", "", "Ctrl+K"]);
+
+    setGlobalKey("ptt", "M");
+    setGlobalKey("mute", "M"); // which is refused
+    expect(keyBindings.ptt).toBe("M");
+    setGlobalKey("mute", "F8");
+    setGlobalKey("ptt", "F8");
+    expect([keyBindings.mute, keyBindings.ptt]).toEqual(["", "F8"]);
 });
