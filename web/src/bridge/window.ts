@@ -1,10 +1,15 @@
 // The window that this page fills. What fails here is not worth a word to the user.
 
+import { ref } from "vue";
 import { invoke } from "./native";
 
 export type WindowAction = "show" | "minimize" | "maximize" | "fullscreen" | "close";
 
+/** The person has closed it: the page ends at any moment, whatever it is doing. */
+export const closing = ref(false);
+
 export function windowControl(action: WindowAction) {
+    if (action === "close") closing.value = true;
     invoke("window_control", { action }).catch(() => {});
 }
 

@@ -37,6 +37,20 @@ test("a script reaches its features' commands and events, and no others", async 
     expect(heard).toEqual(["vault:changed", "community:message.create"]);
 });
 
+test.each([true, false])("a module that is cut off twice in a row hangs, unless the window was closed (%s)", async (closes) => {
+    fakeNative({});
+    const stuck = { id: "stuck", installed: "1.0.0" } as ModuleView;
+    for (let start = 0; start < 3; start++) {
+        vi.resetModules();
+        const { begins, hangs } = await import("./hangs");
+        expect(hangs(stuck)).toBe(!closes && start === 2);
+        begins(stuck);
+        if (!closes) continue;
+        (await import("@/bridge/window")).windowControl("close");
+        begins(stuck); // the page may live a little longer
+    }
+});
+
 test.each([true, false])("the encoder's download is announced where the system lacks it (%s)", async (lacks) => {
     fakeNative({ desktop_lacks: ({ what }: { what: string }) => what === "encoder" && lacks });
     const about = (await import("./about")).useAbout();
