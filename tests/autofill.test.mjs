@@ -85,9 +85,11 @@ test("a password arrives letter for letter with a German layout and Caps Lock, w
     const keyboard = () => desk.run("xkbcomp", ["-w0", desk.display, "-"]);
     await xdotool("key", "Caps_Lock");
     const layout = await keyboard();
-    await fillIn("bank.example/login", async () =>
-        assert.ok(await browser.page.evaluate(() => document.hasFocus()), "the offer took the keyboard"),
-    );
+    await fillIn("bank.example/login", async () => {
+        assert.ok(await browser.page.evaluate(() => document.hasFocus()), "the offer took the keyboard");
+        await xdotool("keydown", "a"); // as for push-to-talk; the name has that letter too
+        desk.spawn("sh", ["-c", "sleep 1; xdotool keyup a"]);
+    });
     await until(async () => (await value("pass")).endsWith("😀"), "the last character");
     assert.deepEqual([await value("user"), await value("pass")], [username, password]);
 

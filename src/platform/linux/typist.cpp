@@ -110,6 +110,18 @@ private:
         return nullptr;
     }
 
+    // The server drops the press of a key that is down, as that for push-to-talk may be.
+    bool is_let_go(xcb_keycode_t key) const
+    {
+        for (int tries = 0; tries < 100; ++tries) {
+            auto down = server_.ask(xcb_query_keymap, xcb_query_keymap_reply);
+            if (!down || !(down->keys[key / 8] >> (key % 8) & 1))
+                return down != nullptr;
+            std::this_thread::sleep_for(20ms);
+        }
+        return false;
+    }
+
     void set_caps_lock(bool on) const
     {
         xcb_xkb_latch_lock_state(server_.connection(), XCB_XKB_ID_USE_CORE_KBD, XCB_MOD_MASK_LOCK,
@@ -183,6 +195,8 @@ private:
 
     bool strike(const Chord& chord) const
     {
+        if (!is_let_go(chord.back()))
+            return false;
         for (auto key : chord)
             send_device_event(server_, XCB_KEY_PRESS, key);
         for (auto key = chord.rbegin(); key != chord.rend(); ++key)
