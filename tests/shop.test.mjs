@@ -146,7 +146,10 @@ test("an update, a repair and a removal lose nothing that the player changed", a
     assert.deepEqual(beginnings(app), { run: "#!", "data.pak": "new!", "same.pak": "mine", settings: "mine" });
     assert.deepEqual(beginnings(`${app} (old files)`), { "data.pak": "mine" });
 
+    // "Update" stands there also where the list only writes the version otherwise.
     assert.equal(await install(app), null);
+    assert.deepEqual(beginnings(app), { run: "#!", "data.pak": "new!", "same.pak": "mine", settings: "mine" });
+    assert.equal(await install(app, true), null);
     assert.deepEqual(beginnings(app), { run: "#!", "data.pak": "new!", "same.pak": "same", settings: "new!" });
     assert.deepEqual(beginnings(`${app} (old files 2)`), { "same.pak": "mine", settings: "mine" });
 
@@ -160,7 +163,7 @@ test("an update, a repair and a removal lose nothing that the player changed", a
     rmSync(join(games, app, "run"));
     service.peer.script({ on: PIECE, status: 503, times: 2 });
     const before = fetched();
-    const repaired = install(app);
+    const repaired = install(app, true);
     await until(() => fetched() > before, "the download");
     play("settings");
     assert.equal(await repaired, null);
@@ -227,7 +230,7 @@ test("the zstd tool opens the service's pieces, Pexlo opens its frames, and a re
     rmSync(join(games, TRAM, "run"));
     writeFileSync(join(games, TRAM, "data/save"), "level 9");
     const before = fetched();
-    assert.equal(await install(TRAM), null);
+    assert.equal(await install(TRAM, true), null);
     assertInstalled(build);
     assert.equal(fetched() - before, 2);
     rmSync(join(games, `${TRAM} (old files)`), { recursive: true }); // the damaged one

@@ -142,7 +142,7 @@ Result<> stage_and_swap(Core& core, ShopLedger& ledger, const BuildManifest& man
     FormerFiles former;
     if (before)
         former = sort_former_files(folder.path, *before, manifest);
-    if (repair || (before == manifest && ledger.state().installed.contains(app)))
+    if (repair)
         former.changed.clear(); // every file comes back, and what the player changed makes room
     else
         former.as_built.insert(staging.unchanged_files().begin(), staging.unchanged_files().end());
