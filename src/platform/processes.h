@@ -29,6 +29,9 @@ public:
     // The program that `start` was asked for, of all that came of it: it may have turned into another one, or
     // started one and ended.
     virtual std::optional<PcPath> started_as(ProcessId process) = 0;
+    // Whether it is no part of what started it: a program with which the desktop opens things, a service that
+    // stays, one of Wine's own.
+    virtual bool is_independent(ProcessId process) = 0;
     // Whether the windows of a process lie inside those of another one.
     virtual bool shows(ProcessId host, ProcessId process) = 0;
     virtual ProcessId own() const = 0;

@@ -109,6 +109,7 @@ public:
         auto found = started_from.find(process);
         return found == started_from.end() ? std::nullopt : std::optional(found->second);
     }
+    bool is_independent(ProcessId process) override { return independent.contains(process); }
     bool shows(ProcessId host, ProcessId process) override
     {
         auto found = hosts.find(process);
@@ -148,6 +149,7 @@ public:
     std::map<ProcessId, PcPath> paths;
     std::map<ProcessId, ProcessId> parents, hosts;
     std::map<ProcessId, PcPath> started_from;
+    std::set<ProcessId> independent;
     std::vector<std::string> started; // command lines
     std::vector<ProcessId> asked_to_end, ended;
 };
