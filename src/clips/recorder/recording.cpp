@@ -145,9 +145,9 @@ Arguments Recording::arguments(const Encoder& encoder) const
     // With these flags ffmpeg converts in two thirds of the time, and leaves a picture of the right size
     // sharp.
     auto filters =
-        fmt::format("[{}:v]fps={},scale={}:{}:flags=area+full_chroma_inp:out_color_matrix=bt709:"
-                    "out_range=tv,format={}[v]",
-                    tracks_.size(), settings_.fps, size.width, size.height, Encoder::pixel_format(kind_));
+        fmt::format("[{}:v]scale={}:{}:flags=area+full_chroma_inp:out_color_matrix=bt709:"
+                    "out_range=tv,format={},fps={}[v]",
+                    tracks_.size(), size.width, size.height, Encoder::pixel_format(kind_), settings_.fps);
     // Room for half a second, so that a busy PC costs no pictures.
     auto waiting = std::clamp<std::uint64_t>(most_waiting_bytes / (filmed.size.pixels() * 4), 8,
                                              std::max(settings_.fps / 2, 8u));
