@@ -126,21 +126,26 @@ test("while Discord is off, its voices are nowhere in a clip", async () => {
     await begin(true);
 });
 
-test("the page plays and seeks a listed clip, and nothing else", async () => {
-    const seek = (address) =>
+test("the page plays a listed clip from its start and from anywhere else, and nothing else", async () => {
+    const play = (address, from) =>
         main.evaluate(
-            (src) =>
+            (src, from) =>
                 new Promise((resolve) => {
                     const video = Object.assign(document.createElement("video"), { src, muted: true });
                     video.onerror = () => resolve("refused");
-                    video.onloadeddata = () => ((video.currentTime = 7), video.play());
-                    video.ontimeupdate = () => video.currentTime > 7.1 && (video.pause(), resolve(video.videoWidth));
+                    video.onloadeddata = () => {
+                        if (from) video.currentTime = from;
+                        void video.play();
+                    };
+                    video.ontimeupdate = () => video.currentTime > from + 0.1 && (video.pause(), resolve(video.videoWidth));
                 }),
             address,
+            from,
         );
-    assert.equal(await seek(`http://pexlo-clip.localhost/${clip.id}`), "refused");
+    assert.equal(await play(`http://pexlo-clip.localhost/${clip.id}`, 0), "refused");
     assert.equal((await listed(clip.name)).id, clip.id);
-    assert.equal(await seek(await main.invoke("clips_url", { id: clip.id })), 640);
+    const address = await main.invoke("clips_url", { id: clip.id });
+    assert.deepEqual([await play(address, 0), await play(address, 7)], [640, 640]);
 });
 
 test("players and the clip's thumbnail show the screen's colours", async () => {

@@ -206,6 +206,25 @@ TEST_F(RecorderTest, AClipOutlivesItsRecording)
     EXPECT_EQ(folder_entries(films).size(), 1) << "the old film is gone";
 }
 
+TEST_F(RecorderTest, TheNextClipDoesNotWaitForThePictureOfTheLast)
+{
+    TemporaryFolder gate;
+    children->before_ffmpeg("case \"$*\" in *x11grab*) exec cat;; *mjpeg*) until [ -e " +
+                            (gate / "open").string() + " ]; do sleep 0.01; done;; esac");
+    settings.popup = true;
+    apply();
+    film(Seconds(14), Seconds(8));
+    auto save = [&] { return clips().saver.save_clip(); };
+    auto first = std::async(std::launch::async, save);
+    next_clip();
+    clock->advance(Seconds(2));
+    auto second = std::async(std::launch::async, save);
+    next_clip();
+    ASSERT_TRUE(replace_file(gate / "open", ""));
+    EXPECT_TRUE(first.get());
+    EXPECT_TRUE(second.get());
+}
+
 TEST_F(RecorderTest, AClipIsWholeWhereTheEncoderLags)
 {
     apply();

@@ -81,10 +81,12 @@ Arguments join_arguments(const Film::Scene& scene, std::int64_t from, std::int64
     for (std::size_t i = 0; i < tracks.size(); ++i)
         names = joined({names, {fmt::format("-metadata:s:a:{}", i), "handler_name=" + tracks[i]}});
     // What comes before the clip's first picture gets a time below 0. It is kept, for that picture is made
-    // of it, and players pass over it.
+    // of it, and players pass over it. Not so with sound: the page's engine refuses a video whose first sound
+    // begins before 0 and ends after it.
     return joined({{"-fflags", "+discardcorrupt", "-itsoffset", in_seconds(scene.begins - from)},
                    {"-i", fmt::format("concat:{}", fmt::join(scene.pieces, "|"))},
-                   {"-t", in_seconds(until - from), "-map", "0", "-c", "copy", "-copypriorss", "1"},
+                   {"-t", in_seconds(until - from), "-map", "0", "-c", "copy"},
+                   {"-copypriorss:v", "1", "-copypriorss:a", "0"},
                    {"-bsf:a", "aac_adtstoasc", "-movflags", "+faststart"},
                    names,
                    {"-f", "mp4"}});
@@ -108,7 +110,9 @@ Result<NewClip> Saver::save_clip()
     await_picture(*film, scene.until);
     // As long as it was asked for, also where it has to end earlier.
     auto from = std::min(scene.from, film->reaches() - (scene.until - scene.from));
-    return conclude(of_clips, join_clip(scene, from, game(), ""));
+    auto saved = join_clip(scene, from, game(), "");
+    one_at_a_time.unlock(); // on a busy PC the note's picture takes so long that the key is pressed again
+    return conclude(of_clips, saved);
 }
 
 Result<NewClip> Saver::save_screenshot()
