@@ -19,7 +19,7 @@ run: build
 # come first: they are long, and the page's windows would take the processor from them.
 TOGETHER ?= $(shell echo $$(($$(nproc) / 2 + 1)))
 live_tests := $(patsubst %,tests/%.test.mjs,clips calls overlay sdk autofill disturbances evening_together share_call link)
-other_tests := $(filter-out $(live_tests),$(wildcard tests/*.test.mjs)) service/
+other_tests := $(filter-out $(live_tests),$(wildcard tests/*.test.mjs service/*.test.mjs))
 node_test := "node --test --test-reporter=spec %"
 
 # The page's stages take turns, for the first writes files that the others read.

@@ -5,7 +5,7 @@
 //     node scripts/run.mjs [--pcs 2 | https://…]
 
 import { execFile, spawn } from "node:child_process";
-import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { createInterface } from "node:readline";
 import { setTimeout as pause } from "node:timers/promises";
@@ -13,6 +13,7 @@ import { fileURLToPath } from "node:url";
 import { parseArgs, promisify } from "node:util";
 
 import { trustSettings } from "../service/downloads/keys.mjs";
+import { noticeFile } from "../service/server/notice.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const kept = `${root}.run`;
@@ -68,10 +69,10 @@ function startPexlo(settings) {
 }
 
 // Each Pexlo centres its window, so that the second one would hide the first. False where windows cannot be moved.
-async function putSideBySide(pcs) {
-    const windows = await Promise.all(pcs.map(({ pid }) => windowOf(pid)));
-    if (!windows.every(Boolean)) return false;
-    const [left, right] = windows;
+async function putSideBySide([first, second]) {
+    const right = await windowOf(second);
+    const left = await windowOf(first, right);
+    if (!left || !right) return false;
     const screen = Number((await askDesktop("getdisplaygeometry"))[0]);
     const width = Math.min(1180, Math.max(900, Math.floor(screen / 2)));
     const middle = Math.max(Math.floor(screen / 2), width);
@@ -80,9 +81,13 @@ async function putSideBySide(pcs) {
     return true;
 }
 
-async function windowOf(pid) {
+async function windowOf({ pid, ended }, other) {
+    // One that runs in another terminal already is only shown, and this one ends.
+    let owner = ["--pid", pid];
+    ended.then(() => (owner = []));
     for (const end = Date.now() + 20_000; Date.now() < end; await pause(200)) {
-        const [window] = await askDesktop("search", "--all", "--onlyvisible", "--pid", pid, "--name", "^Pexlo$");
+        const windows = await askDesktop("search", "--all", "--onlyvisible", ...owner, "--name", "^Pexlo$");
+        const window = windows.find((window) => window !== other);
         if (window) return window;
     }
     return null;
@@ -103,6 +108,9 @@ async function ownService() {
             .on("error", () => resolve(false))
             .listen(8443, "127.0.0.1", () => probe.close(() => resolve(true)));
     });
+    // In another terminal `make run` has one for the same people already.
+    const there = !free && existsSync(noticeFile) && JSON.parse(readFileSync(noticeFile, "utf8"));
+    if (there && there.ca === `${kept}/service/ca.pem`) return there;
     const server = spawn(
         process.execPath,
         [`${root}service/main.mjs`, "--port", free ? "8443" : "0", "--data", `${kept}/service`],
