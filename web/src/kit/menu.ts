@@ -28,6 +28,7 @@ export function openMenu(at: HTMLElement | MouseEvent, entries: MenuEntry[]) {
     const before = document.activeElement;
     const place = at instanceof HTMLElement ? at.getBoundingClientRect() : placeOf(at);
     const holder = document.createElement("div");
+    holder.style.display = "contents"; // a box with a filter, as a dialog's parts have, would move the menu
     topLayer.value.append(holder);
 
     return new Promise<void>((resolve) => {
