@@ -181,9 +181,13 @@ async function openSound(desk) {
         "module-remap-source master=room.monitor source_name=microphone source_properties=device.description=Microphone",
         "module-native-protocol-unix auth-anonymous=1",
     ];
-    desk.sound = desk.spawn("pulseaudio", ["-n", "--daemonize=no", "--exit-idle-time=-1", ...modules.flatMap((module) => ["-L", module])], {
-        env: { DISPLAY: undefined, DBUS_SESSION_BUS_ADDRESS: "disabled:" },
-    });
+    desk.sound = desk.spawn(
+        "pulseaudio",
+        ["-n", "--daemonize=no", "--exit-idle-time=-1", ...modules.flatMap((module) => ["-L", module])],
+        {
+            env: { DISPLAY: undefined, DBUS_SESSION_BUS_ADDRESS: "disabled:" },
+        },
+    );
     await answers(desk, "pactl", ["list", "short", "sources"], /microphone/, "the sound server");
     await desk.run("pactl", ["set-default-sink", "speakers"]);
     await desk.run("pactl", ["set-default-source", "microphone"]);

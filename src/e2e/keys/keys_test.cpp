@@ -60,7 +60,8 @@ TEST_F(OwnKeysTest, KeysAreSetUpAsSoonAsTheKeyringsQuestionIsAnswered)
     service->await("PUT /app/e2e/me");
 }
 
-// What was sealed with earlier ones is sealed anew, so the first keys of whoever signs in next must not count.
+// What was sealed with earlier ones is sealed anew, so the first keys of whoever signs in next must not
+// count.
 TEST_F(OwnKeysTest, OnlyOtherKeysOfTheSameAccountReplaceAny)
 {
     int replaced = 0;

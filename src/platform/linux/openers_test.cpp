@@ -50,7 +50,8 @@ TEST(Openers, AreWhatTheMenuOffersForAddressesAndFiles)
     menu.offer(place / "terminal/terminal", "Categories=System;TerminalEmulator;");
 
     Openers openers;
-    for (const auto* program : {"browser/browser", "browser/browser-bin", "bin/editor", "lib/editor", "terminal/terminal"})
+    for (const auto* program :
+         {"browser/browser", "browser/browser-bin", "bin/editor", "lib/editor", "terminal/terminal"})
         EXPECT_TRUE(openers.include(place / program)) << program;
     for (const auto* program :
          {"emulator/emulator", "game/game", "engine/engine", "tool/tool", "bin/other", "lib/browser"})
