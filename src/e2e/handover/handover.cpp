@@ -301,13 +301,14 @@ Result<> Handover::hand_over(const Link& link, Bytes newcomer)
 
 void Handover::cancel()
 {
-    bool announced = current_.with([&](Current& current) {
-        if (current.flow.kind == "phone" && current.flow.stage == "confirm")
+    bool asks_next = current_.with([&](Current& current) {
+        bool refuses = current.flow.kind == "phone" && current.flow.stage == "confirm";
+        if (refuses)
             current.refused_at = core_.clock->uptime();
-        return current.announced_meanwhile;
+        return !refuses && current.announced_meanwhile;
     });
     end();
-    if (announced)
+    if (asks_next)
         poll_announced();
 }
 
