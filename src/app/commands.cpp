@@ -29,7 +29,7 @@ AppStateRecord app_state(Core& core)
     const AppState& app = *core.app;
     return {.version = core.version,
             .paired = core.api->has_token(),
-            .owner = core.connection->account->owner(),
+            .history = core.store->id(),
             .profile = app.profile.copy(),
             .settings = app.settings.copy(),
             .playing = app.playing.copy(),

@@ -68,11 +68,6 @@ bool Account::await_signed_in()
     return core_.api->has_token();
 }
 
-std::optional<std::string> Account::owner() const
-{
-    return core_.store->kv_get(owner_key);
-}
-
 // Some keyrings start with the desktop, as this program does, and are the later ones. Whoever signs out takes
 // the profile along: where it is, there is a token too.
 Result<Secret> Account::read_token()
@@ -113,8 +108,8 @@ void Account::load_token()
 Result<> Account::sign_in(Secret token)
 {
     auto number = ++sign_ins_;
-    auto before = owner();
-    bool another = before && *before != owner_named(TRY(await_profile_of(token, number)));
+    auto owner = core_.store->kv_get(owner_key);
+    bool another = owner && *owner != owner_named(TRY(await_profile_of(token, number)));
 
     {
         std::scoped_lock lock(entering_);
@@ -122,7 +117,7 @@ Result<> Account::sign_in(Secret token)
             return offline();
         if (another) {
             core_.sign_out(SignOut::ByPerson);
-            if (owner())
+            if (core_.store->kv_get(owner_key))
                 return said(
                     "What the last account left on this PC could not be deleted, so nobody else can sign in. "
                     "Check the disk and try again.");

@@ -19,8 +19,6 @@ public:
     // hears of the account once it is known.
     void await_briefly();
     bool await_signed_in(); // waits for a sign-in, or for the keyring's answer that there is none
-    // Whose history lies here, by name and service; also before the keyring has given their token.
-    std::optional<std::string> owner() const;
     // Somebody is signed in here, and no keyring has their token yet.
     bool awaits_keyring() const { return awaits_keyring_; }
 

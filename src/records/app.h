@@ -68,7 +68,7 @@ struct EpicState {
 struct AppStateRecord {
     std::string version;
     bool paired = false;
-    std::optional<std::string> owner; // also while the keyring has not given their token yet
+    std::optional<std::string> history; // another one after each sign-out: what pages keep goes with it
     std::optional<Profile> profile;
     Settings settings;
     std::optional<NowPlaying> playing;
@@ -76,7 +76,7 @@ struct AppStateRecord {
     UpdateState update;
     EpicState epic;
     bool canImportEpic = false;
-    RECORD_CITED(AppStateRecord, "AppState", version, paired, owner, profile, settings, playing, sync, update,
+    RECORD_CITED(AppStateRecord, "AppState", version, paired, history, profile, settings, playing, sync, update,
                  epic, canImportEpic)
 };
 

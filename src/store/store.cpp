@@ -1,6 +1,7 @@
 #include "store/store.h"
 
 #include "base/log.h"
+#include "base/random.h"
 #include "core/core.h"
 
 namespace pexlo {
@@ -63,6 +64,8 @@ constexpr AddedColumn added_columns[] = {
     {"program", "TEXT"},
 };
 
+constexpr std::string_view id_key = "history";
+
 // After a sign-out; ?1 is whether the service ended the session. What browsers had set before a screen was
 // shared still has to be restored.
 const std::string rows_that_stay =
@@ -97,6 +100,14 @@ Result<std::shared_ptr<Store>> Store::open(const Path& path)
     auto database = TRY(Database::open(path));
     TRY(bring_up_to_date(database));
     return std::make_shared<Store>(std::move(database));
+}
+
+std::optional<std::string> Store::id()
+{
+    if (auto kept = kv_get(id_key))
+        return kept;
+    auto made = random_uuid();
+    return made && kv_set(id_key, *made) ? std::optional(*made) : std::nullopt;
 }
 
 std::optional<std::string> Store::kv_get(std::string_view key)

@@ -64,6 +64,9 @@ public:
     explicit Store(Database database) : database_(std::move(database)) {}
     static Result<std::shared_ptr<Store>> open(const Path& path);
 
+    // Another one after each sign-out. None where it cannot be kept.
+    std::optional<std::string> id();
+
     // Lasting records by name: "settings", "profile", "e2e.pin.somebody". kept_record.h has their rule.
     template <class T>
     T record(std::string_view key)

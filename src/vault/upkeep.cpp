@@ -42,10 +42,13 @@ void lock_idle_vault(Core& core)
 Result<> update_vault_copy(Core& core, bool& copy_there)
 {
     if (core.vault->copied_to_phone() && core.vault->exists()) {
+        Stay stay(core);
         auto account = TRY(ensure_e2e_keys(core));
         auto file = TRY(read_vault_file(core.vault->file()));
         auto now = static_cast<std::uint64_t>(core.clock->unix_millis());
         auto copy = TRY(seal_vault_phone_copy(*account, file, now));
+        if (!stay.lasts()) // The keys were long in coming, and may be the next account's.
+            return unpaired();
         TRY(core.api->send({.unauthorized = Unauthorized::IsRejected,
                             .method = "PUT",
                             .path = "/app/vault/copy",
@@ -70,28 +73,31 @@ void keep_vault_copied(Core& core)
         ++*new_keys;
         core.clock->ring(*changed);
     });
-    using State = std::pair<std::uint64_t, std::uint64_t>;
-    auto state = [&core, new_keys] { return State(core.vault->changes(), *new_keys); };
-    auto copied = std::make_shared<Guarded<std::optional<State>>>(); // what the service knows
+    auto state = [&] { return std::pair(core.vault->changes(), new_keys->load()); };
+    std::optional<std::pair<std::uint64_t, std::uint64_t>> copied; // what the service knows
     if (core.vault->exists())
-        copied->set(state());
-    // What waits until then is not for the next account.
-    core.signed_out.listen([state, copied](SignOut who) {
+        copied = state();
+    // Until somebody opens it again the vault is that of whoever signed out, and not the next account's.
+    auto left_at = std::make_shared<std::atomic<std::uint64_t>>(UINT64_MAX);
+    core.signed_out.listen([&core, left_at](SignOut who) {
         if (who == SignOut::ByPerson)
-            copied->set(state());
+            *left_at = core.vault->changes();
     });
+    auto is_settled = [&] {
+        return copied == state() || core.vault->changes() == *left_at || !core.api->has_token();
+    };
     bool copy_there = true; // perhaps: an earlier run may have left one
     core.signed_in.listen([&core, changed] { core.clock->ring(*changed); });
     for (;;) {
-        if (copied->copy() == state() || !core.api->has_token())
+        if (is_settled())
             core.clock->wait(until_it_changes, *changed);
         if (!core.clock->wait(Seconds(3))) // further changes go along
             return;
         auto now = state();
-        if (copied->copy() == now || !core.api->has_token())
+        if (is_settled())
             continue;
         if (update_vault_copy(core, copy_there))
-            copied->set(now);
+            copied = now;
         else if (!core.clock->wait(Seconds(30)))
             return;
     }

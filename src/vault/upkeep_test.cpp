@@ -105,6 +105,7 @@ TEST_F(UpkeepTest, KeepsThePhonesCopyOfTheVaultInLine)
     core.api->set_token(Secret::copy_of("another's"));
     me = keys.give_to(core, "kora");
     core.signed_in.emit();
+    core.e2e->keys_replaced.emit();
     pass(Seconds(30));
     pass(Seconds(3));
     EXPECT_TRUE(service->take_all().empty()); // it is not the next account's

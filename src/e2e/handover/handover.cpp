@@ -136,6 +136,8 @@ Result<LinkFlow> Handover::start(Way way)
     auto link =
         std::make_shared<Link>(Link{.stay = Stay(core_), .role = role, .shows_code = way != Way::AskHolder});
     auto earlier = current_.with([&](Current& current) {
+        bool asks = current.link && current.link->role == LinkRole::GivesKeys && !current.link->shows_code;
+        current.announced_meanwhile |= asks; // it is asked again afterwards
         current.flow = {};
         return std::exchange(current.link, link);
     });
@@ -379,9 +381,12 @@ void Handover::join_announced()
     polling.unlock();
     if (!claimed)
         return;
-    if (!join(*link, latest, *decode_key32(latest.pub)))
-        return end(link.get());
-    watch(*link);
+    if (join(*link, latest, *decode_key32(latest.pub)))
+        return watch(*link);
+    end(link.get());
+    // The device that asked may have asked anew meanwhile.
+    if (current_.lock()->announced_meanwhile)
+        poll_announced();
 }
 
 Result<> Handover::join(Link& link, const LinkAnnounced& announced, Bytes newcomer)

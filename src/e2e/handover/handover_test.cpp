@@ -165,6 +165,17 @@ TEST_F(HandoverTest, AQuestionThatCameMeanwhileIsAskedOnceThePhonesCodeIsClosedO
     }
 }
 
+TEST_F(HandoverTest, ADeviceThatAsksAnewBeforeItsFirstRequestIsAnsweredIsAskedAbout)
+{
+    setup_e2e_keys(*core);
+    service->hold(join);
+    link_poll_announced(*core);
+    service->await(join);
+    handover().join_announced();
+    service->answer(join, "", 404); // the first request has ended
+    service->await(join);
+}
+
 TEST_F(HandoverTest, ABurstOfAnnouncementsIsReadTogether)
 {
     setup_e2e_keys(*core);

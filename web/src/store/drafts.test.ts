@@ -92,3 +92,17 @@ it("is kept nowhere without the account's keys", async () => {
     await settle();
     expect([field.value, localStorage.getItem(KEY)]).toEqual(["half", null]);
 });
+
+it("outlasts what is typed before the keyring has given the keys", async () => {
+    localStorage.setItem(KEY, btoa("my PIN is "));
+    const { e2e_open_kept: opens, e2e_seal_kept: seals } = native.answers;
+    native.answers.e2e_open_kept = native.answers.e2e_seal_kept = () => Promise.reject("said:No keys.");
+    const field = open();
+    await settle();
+    field.value = "2";
+    await settle();
+    Object.assign(native.answers, { e2e_open_kept: opens, e2e_seal_kept: seals });
+    native.emit("e2e:changed");
+    await settle();
+    expect([field.value, localStorage.getItem(KEY)]).toEqual(["my PIN is 2", btoa("my PIN is 2")]);
+});

@@ -2,13 +2,15 @@
 // sealed like the conversations: it may hold a secret, and what is removed here stays in the engine's files.
 
 import { onScopeDispose, ref, watch } from "vue";
-import { invoke } from "@/bridge";
+import { invoke, listen } from "@/bridge";
 
 const PREFIX = "pexlo.draft.";
 
-export async function keptDraft(name: string): Promise<string> {
+export const keptDraft = (name: string) => openDraft(name).catch(() => "");
+
+async function openDraft(name: string): Promise<string> {
     const sealed = localStorage.getItem(PREFIX + name);
-    return (sealed && (await invoke("e2e_open_kept", { sealed }).catch(() => null))) || "";
+    return (sealed && (await invoke("e2e_open_kept", { sealed }))) || "";
 }
 
 let changes = 0;
@@ -44,8 +46,8 @@ export function useDraft(name: string) {
 
     async function read() {
         const number = ++reads;
-        const found = await keptDraft(name);
-        if (number !== reads) return;
+        const found = await openDraft(name).catch(() => null);
+        if (found === null || number !== reads) return; // without the keys it stays as it is, and is read once they are there
         const typedMeanwhile = kept === null ? text.value : "";
         kept = found;
         text.value = found + typedMeanwhile;
@@ -63,7 +65,11 @@ export function useDraft(name: string) {
 
     watch(text, keep, { flush: "sync" });
     addEventListener("storage", follow);
-    onScopeDispose(() => removeEventListener("storage", follow));
+    const stop = listen("e2e:changed", () => void (kept === null && read()));
+    onScopeDispose(() => {
+        removeEventListener("storage", follow);
+        stop();
+    });
     void read();
     return text;
 }

@@ -22,8 +22,8 @@ export async function startStore() {
     listening = true;
     await readProgram();
     if (!program.ready) return;
+    forgetFormerAccount();
     if (paired.value) await signedIn();
-    else if (!program.app?.owner) forgetAccount(); // else the keyring only has not given their token yet
 }
 
 function listenToProgram() {
@@ -104,13 +104,30 @@ function readWhatFailed() {
 
 async function programChanged() {
     const before = paired.value;
-    const owner = program.app?.owner;
     await readProgram();
-    // Somebody else may sign in while the keyring still asks for the owner's token.
-    if (before ? !paired.value : owner && owner !== program.app?.owner) forgetAccount();
-    if (!paired.value) return;
-    if (before) await refresh();
+    const hasForgotten = forgetFormerAccount();
+    if (!paired.value) before && !hasForgotten && forgetAccount();
+    else if (before && !hasForgotten) await refresh();
     else await signedIn();
+}
+
+const HISTORY = "pexlo.history";
+
+/**
+ * Somebody may have signed out while no page was there to hear it. And who is not signed in may only be waiting for the
+ * keyring: what they left here stays.
+ */
+function forgetFormerAccount() {
+    const history = program.app?.history;
+    const before = localStorage.getItem(HISTORY);
+    if (!history || history === before) return false;
+    if (before) forgetAccount();
+    try {
+        localStorage.setItem(HISTORY, history);
+    } catch {
+        // The storage is full: the next account finds what this one left, and nobody loses anything.
+    }
+    return before !== null;
 }
 
 function forgetAccount() {

@@ -75,24 +75,24 @@ it("forgets nothing while the program cannot tell who is signed in", async () =>
     native.answers.app_state = () => {
         throw "offline";
     };
-    localStorage.setItem("pexlo.chat.mika", "[]");
+    localStorage.setItem("pexlo.chat.favorites", "[]");
     await store.startStore();
-    expect([store.program.ready, store.program.problem, localStorage.getItem("pexlo.chat.mika")]).toEqual([
+    expect([store.program.ready, store.program.problem, localStorage.getItem("pexlo.chat.favorites")]).toEqual([
         false,
         "Pexlo could not be reached. Check the connection.",
         "[]",
     ]);
 
-    // As while the keyring asks for its password, and then as somebody else signs in.
+    // As while the keyring asks for its password; and where another one has signed in while no page was there.
     for (const [state, kept] of [
-        [{ paired: false, owner: "mira" }, "[]"],
-        [{ paired: true, owner: null }, null],
+        [{ paired: true, history: "1" }, "[]"],
+        [{ paired: false, history: "1" }, "[]"],
+        [{ paired: true, history: "2" }, null],
     ] as const) {
         native.answers.app_state = () => app(state);
         await store.startStore();
-        native.emit("app:changed");
         await settle();
-        expect(localStorage.getItem("pexlo.chat.mika")).toBe(kept);
+        expect(localStorage.getItem("pexlo.chat.favorites")).toBe(kept);
     }
     native.answers.app_state = answer;
 });

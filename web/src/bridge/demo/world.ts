@@ -129,7 +129,7 @@ export const app: AppStateRecord = {
     sync: { pending: 0, lastOkAt: ago(3), offline: demoState === "offline" },
     update: { state: "idle", version: null, progress: null, checkedAt: ago(41), message: null },
     epic: { importedAt: demoState === "full" ? ago(3000) : null, games: 5 },
-    owner: null,
+    history: null,
     canImportEpic: true,
 };
 
