@@ -270,7 +270,7 @@ Tracker::KnownProcess Tracker::classify(const ProcessEntry& process) const
         return {.name = process.name, .game = index_.by_name(process.name)};
     if (auto program = index_.by_program(*path))
         return {.name = process.name, .game = std::move(program), .hands_on = true};
-    auto starter = game_that_started(process);
+    auto starter = game_that_started(process, *path);
     // Of several games in one folder it is the one that started this.
     if (auto game = index_.by_folder(*path); game && !(starter && starter->install_dir == game->install_dir))
         return {.name = process.name, .game = std::move(game)};
@@ -279,7 +279,7 @@ Tracker::KnownProcess Tracker::classify(const ProcessEntry& process) const
 
 // Where a program is the game, what it starts is the game as well, wherever that lies: it may be a script or
 // a launcher.
-SharedGame Tracker::game_that_started(const ProcessEntry& process) const
+SharedGame Tracker::game_that_started(const ProcessEntry& process, std::string_view path) const
 {
     if (!index_.knows_programs() || process.pid == system_.processes->own() || is_never_game(process.name))
         return nullptr;
@@ -291,7 +291,23 @@ SharedGame Tracker::game_that_started(const ProcessEntry& process) const
     else if (auto program = system_.processes->started_as(process.pid);
              program && !system_.processes->started_as(parent))
         starter = index_.by_program(*program);
-    return starter && !system_.processes->is_independent(process.pid) ? starter : nullptr;
+    return starter && may_be_part_of(*starter, process.name, path) ? starter : nullptr;
+}
+
+// Pictures, addresses and sounds are left to programs that outlast the game: to those that the menu offers
+// for it, and to the system's, as Wine's are. A game that the system brought along is made of such itself.
+bool Tracker::may_be_part_of(const ScannedGame& game, std::string_view name, std::string_view path) const
+{
+    if (runs_games(name))
+        return true;
+    auto offered = system_.processes->offered(path);
+    if (offered != Processes::Offered::No)
+        return offered == Processes::Offered::AsGame;
+    auto came_with_system = [](std::string_view place) {
+        return normalize_dir(place).starts_with("z:\\usr\\");
+    };
+    return !system_.processes->is_system_program(path) ||
+           (came_with_system(path) && came_with_system(game.install_dir));
 }
 
 std::optional<OutsideGame> Tracker::detect_outside_game(const std::vector<ProcessEntry>& processes,

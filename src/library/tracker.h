@@ -108,7 +108,8 @@ private:
 
     void set_library(std::vector<SharedGame> games);
     KnownProcess classify(const ProcessEntry& process) const;
-    SharedGame game_that_started(const ProcessEntry& process) const;
+    SharedGame game_that_started(const ProcessEntry& process, std::string_view path) const;
+    bool may_be_part_of(const ScannedGame& game, std::string_view name, std::string_view path) const;
     bool is_shown(const RunningGame& running, ProcessId in_front) const;
     void forget_processes();
     void find_running_games(const std::vector<ProcessEntry>& processes);

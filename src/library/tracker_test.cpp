@@ -192,15 +192,21 @@ TEST_F(TrackerTest, WhatAGamesScriptRunsFromElsewhereIsTheGame)
     processes.add(50, "C:\\Games\\Own\\start.sh");
     processes.add(51, "C:\\Games\\Own\\tools\\run.sh", 50);
     processes.add(52, "Z:\\usr\\bin\\java", 51);
-    processes.add(53, "Z:\\usr\\bin\\java");
+    processes.add(53, "Z:\\usr\\bin\\gedit", 52);
+    processes.add(54, "Z:\\usr\\bin\\java");
     // A picture that the game shows, and a service that it needed first and that stays.
-    processes.add(54, "Z:\\usr\\bin\\viewer", 52);
-    processes.add(55, "Z:\\usr\\bin\\soundserver", 1);
-    processes.started_from[55] = "C:\\Games\\Own\\start.sh";
-    processes.independent = {54, 55};
+    processes.add(55, "Z:\\usr\\bin\\viewer", 52);
+    processes.add(56, "Z:\\usr\\bin\\soundserver", 1);
+    processes.started_from[56] = "C:\\Games\\Own\\start.sh";
+    processes.add(57, "Z:\\home\\me\\prefix\\drive_c\\windows\\services.exe", 50);
+    // As the menu tells, a meeting and an emulator.
+    processes.menu = {{"Z:\\opt\\meet\\meet", Processes::Offered::ToOpenThings},
+                      {"Z:\\usr\\bin\\emulator", Processes::Offered::AsGame}};
+    processes.add(58, "Z:\\opt\\meet\\meet", 51);
+    processes.add(59, "Z:\\usr\\bin\\emulator", 51);
     system.desktop->foreground = 52;
     EXPECT_THAT(look_for(10), ElementsAre("started MANUAL:own"));
-    EXPECT_THAT(tracker.all_game_pids(), ElementsAre(50, 51, 52));
+    EXPECT_THAT(tracker.all_game_pids(), ElementsAre(50, 51, 52, 59));
 }
 
 TEST_F(TrackerTest, AGameThatTheSystemBringsAlongIsMadeOfItsPrograms)
@@ -208,8 +214,7 @@ TEST_F(TrackerTest, AGameThatTheSystemBringsAlongIsMadeOfItsPrograms)
     tracker.set_library({game("ad", "Z:\\usr\\games", {"ad"}, GameSource::Manual)});
     system.processes->add(50, "Z:\\usr\\games\\ad");
     system.processes->add(51, "Z:\\usr\\lib\\ad\\engine", 50);
-    system.processes->add(52, "Z:\\usr\\bin\\browser", 50);
-    system.processes->independent = {52};
+    system.processes->add(52, "C:\\windows\\services.exe", 50);
     EXPECT_THAT(tracker.processes_now("MANUAL:ad"), ElementsAre(50, 51));
 }
 

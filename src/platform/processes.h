@@ -29,14 +29,15 @@ public:
     // The program that `start` was asked for, of all that came of it: it may have turned into another one, or
     // started one and ended.
     virtual std::optional<PcPath> started_as(ProcessId process) = 0;
-    // Whether it is no part of what started it: a program with which the desktop opens things, a service that
-    // stays, one of Wine's own.
-    virtual bool is_independent(ProcessId process) = 0;
     // Whether the windows of a process lie inside those of another one.
     virtual bool shows(ProcessId host, ProcessId process) = 0;
     virtual ProcessId own() const = 0;
     // Whether a program is one of the system's own, which nobody would pick as a game.
     virtual bool is_system_program(std::string_view path) const = 0;
+    // What the desktop's menu offers a program for. Browsers, editors and meetings open addresses and files;
+    // in a terminal anything may run.
+    enum class Offered { No, AsGame, ToOpenThings };
+    virtual Offered offered(std::string_view path) = 0;
 
     // Starts a program in a folder, its own one where none is given; it outlives Pexlo. Fails with the word
     // "missing" when there is no such program, "failed" when the system did not start it.

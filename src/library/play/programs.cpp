@@ -67,8 +67,77 @@ constexpr std::string_view never_games[] = {
     "chromium",
     "firefox-esr",
     "obs",
-    "bwrap",    // around what Flatpak runs
-    "xdg-open", // waits for the browser on some desktops
+};
+
+// A game opens its settings or a picture with these, and they may hold what nobody has saved yet. Versions
+// are left off.
+constexpr std::string_view document_programs[] = {
+    // editors
+    "audacity",
+    "blender",
+    "code-oss",
+    "codium",
+    "emacs",
+    "emacs-gtk",
+    "emacs-lucid",
+    "emacs-nox",
+    "featherpad",
+    "geany",
+    "gedit",
+    "gimp",
+    "gnome-text-editor",
+    "gvim",
+    "inkscape",
+    "kate",
+    "krita",
+    "kwrite",
+    "l3afpad",
+    "leafpad",
+    "mousepad",
+    "nano",
+    "nvim",
+    "nvim-qt",
+    "pluma",
+    "scite",
+    "sublime_text",
+    "vim",
+    "vim.basic",
+    "vim.gtk",
+    "vim.nox",
+    "vim.tiny",
+    "xed",
+    // file managers
+    "caja",
+    "dolphin",
+    "konqueror",
+    "krusader",
+    "nautilus",
+    "nemo",
+    "pcmanfm",
+    "pcmanfm-qt",
+    "thunar",
+    // office programs
+    "abiword",
+    "atril",
+    "desktopeditors",
+    "evince",
+    "gnumeric",
+    "libreoffice",
+    "okular",
+    "oosplash",
+    "soffice",
+    "soffice.bin",
+    "thunderbird",
+    "wps",
+    "xreader",
+};
+
+// The system's programs that a game is made of, by how their names begin: they end "-staging", "-11.4",
+// "3.11".
+constexpr std::string_view game_runners[] = {
+    "bash",   "busybox", "dash",   "dosbox", "dotnet", "easyrpg", "electron",  "gamescope",
+    "godot",  "gzdoom",  "java",   "ksh",    "love",   "lua",     "mono",      "node",
+    "openmw", "perl",    "python", "ruby",   "renpy",  "scummvm", "retroarch", "zsh",
 };
 
 // Programs that people have open and nobody would pick as a game.
@@ -107,7 +176,14 @@ bool is_helper(std::string_view name)
 
 bool is_never_game(std::string_view name)
 {
-    return is_one_of(name, never_games);
+    auto program = name.substr(0, name.find_last_not_of("0123456789.-") + 1);
+    return is_one_of(name, never_games) ||
+           std::ranges::find(document_programs, program) != std::end(document_programs);
+}
+
+bool runs_games(std::string_view name)
+{
+    return std::ranges::any_of(game_runners, [&](auto runner) { return name.starts_with(runner); });
 }
 
 std::string program_display_name(std::string_view path)

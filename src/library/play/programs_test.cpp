@@ -19,6 +19,14 @@ TEST(Programs, HaveReadableNames)
         EXPECT_EQ(program_display_name(path), name);
 }
 
+TEST(Programs, ThatOpenDocumentsAreNeverGames)
+{
+    for (const auto* program : {"gedit", "gimp-2.10", "vim.gtk3", "dolphin", "soffice.bin", "notepad.exe"})
+        EXPECT_TRUE(is_never_game(program)) << program;
+    for (const auto* program : {"dolphin.exe", "2048", "game-1.0", "java"}) // the first is an emulator
+        EXPECT_FALSE(is_never_game(program)) << program;
+}
+
 TEST(Programs, ThatRunAreOfferedOnceAndWithoutWhatIsNoGame)
 {
     FakeSystem pc;

@@ -109,13 +109,17 @@ public:
         auto found = started_from.find(process);
         return found == started_from.end() ? std::nullopt : std::optional(found->second);
     }
-    bool is_independent(ProcessId process) override { return independent.contains(process); }
     bool shows(ProcessId host, ProcessId process) override
     {
         auto found = hosts.find(process);
         return found != hosts.end() && found->second == host;
     }
     ProcessId own() const override { return 1; }
+    Offered offered(std::string_view path) override
+    {
+        auto found = menu.find(path);
+        return found == menu.end() ? Offered::No : found->second;
+    }
     bool is_system_program(std::string_view path) const override
     {
         auto place = normalize_dir(path);
@@ -149,7 +153,7 @@ public:
     std::map<ProcessId, PcPath> paths;
     std::map<ProcessId, ProcessId> parents, hosts;
     std::map<ProcessId, PcPath> started_from;
-    std::set<ProcessId> independent;
+    std::map<PcPath, Offered, std::less<>> menu;
     std::vector<std::string> started; // command lines
     std::vector<ProcessId> asked_to_end, ended;
 };

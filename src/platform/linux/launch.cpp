@@ -4,8 +4,6 @@
 #include <csignal>
 #include <cstring>
 #include <fstream>
-#include <ranges>
-#include <span>
 
 #include <fcntl.h>
 #include <linux/close_range.h>
@@ -24,14 +22,9 @@ bool is_windows_program(const Path& program)
 }
 
 // In the new process, where only calls that need no lock are safe: another thread may have held one.
-[[noreturn]] void become(char* const* arguments, const char* folder, char* const* environment,
-                         std::span<char> session_number, int report)
+[[noreturn]] void become(char* const* arguments, const char* folder, char* const* environment, int report)
 {
-    auto session = setsid();
-    for (auto& digit : session_number | std::views::reverse) {
-        digit = static_cast<char>('0' + session % 10);
-        session /= 10;
-    }
+    setsid();
     auto process = fork();
     if (process > 0) // the system is its parent from here on, and collects it when it ends
         _exit(0);
@@ -88,12 +81,10 @@ Result<> launch(const Path& program, const std::vector<std::string>& arguments, 
     int report[2];
     if (pipe2(report, O_CLOEXEC) != 0)
         return word("failed");
-    set(session_variable, std::string(session_digits, '0')); // it is known once it began
-    auto session_number = std::span(environment.back()).last(session_digits);
     auto line_pointers = pointers_to(line), environment_pointers = pointers_to(environment);
     auto child = fork();
     if (child == 0)
-        become(line_pointers.data(), folder.c_str(), environment_pointers.data(), session_number, report[1]);
+        become(line_pointers.data(), folder.c_str(), environment_pointers.data(), report[1]);
     close(report[1]);
     int reason = 0;
     bool failed = child < 0;

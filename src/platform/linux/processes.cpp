@@ -6,7 +6,6 @@
 #include <climits>
 #include <csignal>
 #include <ranges>
-#include <span>
 #include <unordered_map>
 
 #include <dirent.h>
@@ -19,8 +18,8 @@
 #include "base/text.h"
 #include "platform/drives.h"
 #include "platform/linux/launch.h"
+#include "platform/linux/menu.h"
 #include "platform/linux/mounts.h"
-#include "platform/linux/openers.h"
 #include "platform/linux/services.h"
 
 namespace pexlo {
@@ -31,8 +30,6 @@ namespace {
 constexpr std::string_view wine_loaders[] = {"wine", "wine64", "wine-preloader", "wine64-preloader"};
 constexpr std::string_view interpreters[] = {"sh",     "bash", "dash", "zsh", "ksh",
                                              "python", "perl", "ruby", "lua"};
-// What games run in, although the desktop opens files with these as well.
-constexpr std::string_view engines[] = {"java", "godot"};
 
 constexpr std::string_view system_folders[] = {
     "z:\\usr\\bin\\",   "z:\\usr\\sbin\\",  "z:\\usr\\lib\\",     "z:\\usr\\lib32\\",
@@ -105,11 +102,11 @@ bool names_drive(std::string_view path)
 }
 
 // "python3.11" is python.
-bool is_any_of(std::span<const std::string_view> names, std::string_view program)
+bool is_interpreter(std::string_view program)
 {
     auto name = last_part(program);
     name = name.substr(0, name.find_last_not_of("0123456789.") + 1);
-    return std::ranges::find(names, name) != names.end();
+    return std::ranges::find(interpreters, name) != std::end(interpreters);
 }
 
 // Empty for an interpreter that waits for commands, or got them instead of a file.
@@ -140,7 +137,7 @@ Look look_at_own(ProcessId process, Running& running)
         running.program.resize(running.program.size() - 10);
     running.under_wine =
         std::ranges::find(wine_loaders, last_part(running.program)) != std::end(wine_loaders);
-    if (running.under_wine || is_any_of(interpreters, running.program)) {
+    if (running.under_wine || is_interpreter(running.program)) {
         auto line = command_line(process);
         if (auto asked = running.under_wine ? line.front() : script_in(line); !asked.empty()) {
             running.program = std::move(asked);
@@ -257,19 +254,6 @@ public:
         return program ? drives_->to_windows(*program) : std::nullopt;
     }
 
-    bool is_independent(ProcessId process) override
-    {
-        auto path = image_path(process);
-        auto program = path ? drives_->to_native(*path) : std::nullopt;
-        // GLib's mark on what it opened: it stays where a script turned into a program of another name.
-        if (!program || variable(process, "GIO_LAUNCHED_DESKTOP_FILE_PID") == std::to_string(process))
-            return true;
-        auto file = program->string();
-        if (!is_any_of(interpreters, file) && !is_any_of(engines, file) && openers_.lock()->include(*program))
-            return true;
-        return is_system_program(*path) && (!file.starts_with("/usr/") || is_service(process));
-    }
-
     bool shows(ProcessId host, ProcessId process) override
     {
         Running around, inside;
@@ -302,6 +286,12 @@ public:
                std::ranges::any_of(system_folders, [&](auto folder) { return place.starts_with(folder); });
     }
 
+    Offered offered(std::string_view path) override
+    {
+        auto program = drives_->to_native(path);
+        return program ? menu_.lock()->offered(*program) : Offered::No;
+    }
+
     Result<> start(std::string_view program, const std::vector<std::string>& arguments,
                    std::string_view folder) override
     {
@@ -331,14 +321,6 @@ private:
         std::uint64_t pass = 0;
         std::size_t others = 0; // that run and are not common
     };
-
-    // One that left what started it, and the session as well; a game that a script leaves behind stays there.
-    bool is_service(ProcessId process)
-    {
-        auto began_in = variable(process, session_variable);
-        auto session = fmt::format("{:0{}}", getsid(static_cast<pid_t>(process)), session_digits);
-        return began_in && began_in != session && !variable(parent(process).value_or(0), session_variable);
-    }
 
     void send(int signal, ProcessId process) const
     {
@@ -394,7 +376,7 @@ private:
     Path pc_;
     std::shared_ptr<Drives> drives_;
     Guarded<KnownProcesses> known_;
-    Guarded<Openers> openers_;
+    Guarded<Menu> menu_;
 };
 
 }

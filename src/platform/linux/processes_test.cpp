@@ -261,27 +261,6 @@ TEST_F(ProcessesTest, KnowsTheProgramsThatSystemsBringAlong)
         EXPECT_FALSE(processes->is_system_program(path)) << path;
 }
 
-TEST_F(ProcessesTest, KnowsWhatIsNoPartOfItsStarter)
-{
-    auto script = pc / "drive_c/Games/Foo/start.sh";
-    ASSERT_TRUE(replace_file(script, "#!/bin/sh\nsleep 61 &\n(setsid sleep 62 &)\n"));
-    std::filesystem::permissions(script, std::filesystem::perms::owner_all);
-    ASSERT_TRUE(processes->start("C:\\Games\\Foo\\start.sh", {}));
-    // Both outlive the script; the second one is a service.
-    for (auto [seconds, is_independent] : {std::pair("61", false), {"62", true}}) {
-        auto line = fmt::format("sleep{}{}{}", '\0', seconds, '\0');
-        std::optional<ProcessId> left;
-        while (!left)
-            for (const auto& process : processes->list())
-                if (read_file(fmt::format("/proc/{}/cmdline", process.pid)) == line &&
-                    processes->started_as(process.pid) == "C:\\Games\\Foo\\start.sh" &&
-                    !processes->started_as(processes->parent(process.pid).value_or(0)))
-                    left = process.pid;
-        EXPECT_EQ(processes->is_independent(*left), is_independent) << seconds;
-        processes->end(*left);
-    }
-}
-
 TEST_F(ProcessesTest, StartsProgramsThatGoOnWithoutIt)
 {
     std::filesystem::copy_file("/usr/bin/sleep", pc / "drive_c/Games/Foo/foo.exe");
