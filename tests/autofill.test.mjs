@@ -88,9 +88,9 @@ test("a password arrives letter for letter with a German layout and Caps Lock, w
     await fillIn("bank.example/login", async () => {
         assert.ok(await browser.page.evaluate(() => document.hasFocus()), "the offer took the keyboard");
         await xdotool("keydown", "a"); // as for push-to-talk; the name has that letter too
-        desk.spawn("sh", ["-c", "sleep 1; xdotool keyup a"]);
     });
     await until(async () => (await value("pass")).endsWith("😀"), "the last character");
+    await xdotool("keyup", "a");
     assert.deepEqual([await value("user"), await value("pass")], [username, password]);
 
     assert.equal(await keyboard(), layout);

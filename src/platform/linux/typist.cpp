@@ -61,9 +61,8 @@ public:
         auto state = state_without_held_keys();
         if (!state)
             return false;
-        if (auto chord = chord_for(character, *state))
-            return strike(*chord);
-        return type_on_lent_key(character);
+        auto chord = chord_for(character, *state);
+        return chord && !is_down(chord->back()) ? strike(*chord) : type_on_lent_key(character);
     }
 
     bool select_all() override
@@ -73,7 +72,11 @@ public:
         if (!state || !control)
             return false;
         // With a layout of another script programs go by the key's place.
-        return strike({*control, chord_for('a', *state).value_or(Chord{a_key}).back()});
+        auto key = chord_for('a', *state).value_or(Chord{a_key}).back();
+        if (!is_down(key))
+            return strike({*control, key});
+        auto shift = key_of(XKB_KEY_Shift_L), home = key_of(XKB_KEY_Home), end = key_of(XKB_KEY_End);
+        return shift && home && end && strike({*end}) && strike({*shift, *home});
     }
 
     bool press_tab() override { return state_without_held_keys() && strike({tab_key}); }
@@ -111,15 +114,10 @@ private:
     }
 
     // The server drops the press of a key that is down, as that for push-to-talk may be.
-    bool is_let_go(xcb_keycode_t key) const
+    bool is_down(xcb_keycode_t key) const
     {
-        for (int tries = 0; tries < 100; ++tries) {
-            auto down = server_.ask(xcb_query_keymap, xcb_query_keymap_reply);
-            if (!down || !(down->keys[key / 8] >> (key % 8) & 1))
-                return down != nullptr;
-            std::this_thread::sleep_for(20ms);
-        }
-        return false;
+        auto keys = server_.ask(xcb_query_keymap, xcb_query_keymap_reply);
+        return keys && (keys->keys[key / 8] >> (key % 8) & 1);
     }
 
     void set_caps_lock(bool on) const
@@ -195,8 +193,6 @@ private:
 
     bool strike(const Chord& chord) const
     {
-        if (!is_let_go(chord.back()))
-            return false;
         for (auto key : chord)
             send_device_event(server_, XCB_KEY_PRESS, key);
         for (auto key = chord.rbegin(); key != chord.rend(); ++key)
