@@ -6,7 +6,6 @@
 
 #include <fmt/format.h>
 
-#include "base/folder.h"
 #include "base/text.h"
 #include "platform/desktop.h"
 #include "platform/processes.h"
@@ -27,25 +26,15 @@ Result<json> read_settings(const std::optional<std::string>& text)
     return settings;
 }
 
-// The profiles that have windows.
-json open_profiles(const json& settings)
-{
-    auto profile = settings.value("profile", json());
-    return profile.is_object() ? profile.value("last_active_profiles", json()) : json();
-}
-
-// `reopened`: the profiles that are to come back at the next start.
-Result<> write_acceleration(const Path& file, bool enabled, const json* reopened = nullptr)
+Result<> write_acceleration(const Path& file, bool enabled, bool starts_again = false)
 {
     auto text = read_file(file);
     auto settings = TRY(read_settings(text));
     settings[setting]["enabled"] = enabled;
     // As the browser notes it for a restart of its own. Else it asks for one of several profiles, and opens
     // nothing.
-    if (reopened && settings.value("was", json::object()).is_object())
+    if (starts_again && settings.value("was", json::object()).is_object())
         settings["was"]["restarted"] = true;
-    if (reopened && reopened->is_array() && !open_profiles(settings).is_null())
-        settings["profile"]["last_active_profiles"] = *reopened;
 
     auto original = file;
     original += ".pexlo-before"; // as it was before the first change ever: never overwritten
@@ -81,8 +70,10 @@ Result<std::optional<PcPath>> close_browser(Core& core, const Browser& browser)
         if (asked_to_end.insert(process).second)
             core.system.processes->ask_to_end(process);
     };
-    // Window by window: asked to end as a whole, it loses unsaved texts and downloads without a question.
-    core.system.desktop->windows_of(running, true);
+    // As a whole: of windows that close one by one, it would bring back only the last.
+    for (auto process : running)
+        if (core.system.desktop->windows_of(std::span(&process, 1), false) > 0)
+            ask_to_end(process);
     auto asked = core.clock->uptime();
     std::optional<Milliseconds> asked_itself;
     while (core.clock->wait(pause)) {
@@ -110,29 +101,10 @@ Result<std::optional<PcPath>> close_browser(Core& core, const Browser& browser)
                             browser.name));
 }
 
-// What each profile notes of its windows. Of those that close one by one it would bring back only the last.
-std::vector<std::pair<Path, std::string>> noted_windows(const Path& settings)
-{
-    std::vector<std::pair<Path, std::string>> notes;
-    for (const auto& profile : folder_entries(settings.parent_path())) {
-        auto folder = settings.parent_path() / profile.name / "Sessions";
-        for (const auto& entry : folder_entries(folder))
-            if (entry.name.starts_with("Session_"))
-                if (auto note = read_file(folder / entry.name))
-                    notes.emplace_back(folder / entry.name, *std::move(note));
-    }
-    return notes;
-}
-
 Result<> change_by_restart(Core& core, const Browser& browser, const Path& file, bool enabled)
 {
-    auto profiles = open_profiles(TRY(read_settings(read_file(file))));
-    auto windows = noted_windows(file);
     auto program = TRY(close_browser(core, browser));
-    if (program)
-        for (const auto& [path, note] : windows)
-            (void)replace_file(path, note);
-    TRY(write_acceleration(file, enabled, program ? &profiles : nullptr));
+    TRY(write_acceleration(file, enabled, program.has_value()));
     if (program)
         (void)core.system.processes->start(*program, {"--restore-last-session"});
     return {};

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <future>
 
-#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "core/commands.h"
@@ -54,20 +53,11 @@ protected:
 
 TEST_F(BrowserAccelerationTest, TheBrowserIsClosedChangedAndOpenedAgain)
 {
-    auto settings_with = [](std::string_view profiles) {
-        return fmt::format(
-            R"({{"b": 9007199254740993, "a": "é", "profile": {{"last_active_profiles": {}}}}})", profiles);
-    };
-    auto note = settings.parent_path() / "A/Sessions/Session_1";
-    ASSERT_TRUE(replace_file(settings, settings_with(R"(["A", "B"])")) && replace_file(note, "both windows"));
+    ASSERT_TRUE(replace_file(settings, R"({"b": 9007199254740993, "a": "é"})"));
     start_browser();
     auto marker = turn_off();
     clock->await_sleepers(1);
-    EXPECT_THAT(pc.desktop->asked_to_close, testing::ElementsAre(7));
-    EXPECT_THAT(pc.processes->asked_to_end, testing::IsEmpty()) << "it would ask nothing";
-    // Of windows that close one by one it keeps the last.
-    auto closed = settings_with(R"(["B"])");
-    ASSERT_TRUE(replace_file(settings, closed) && replace_file(note, "one window"));
+    EXPECT_THAT(pc.processes->asked_to_end, testing::ElementsAre(7)) << "it keeps windows only as a whole";
     pc.processes->running.clear();
     pass(Milliseconds(400));
     pass(Milliseconds(900));
@@ -75,8 +65,7 @@ TEST_F(BrowserAccelerationTest, TheBrowserIsClosedChangedAndOpenedAgain)
               to_json(std::optional(BrowserMarker{"edge", settings.string(), true})));
     EXPECT_EQ(read_file(settings),
               R"({"a":"é","b":9007199254740993,"hardware_acceleration_mode":{"enabled":false},)"
-              R"("profile":{"last_active_profiles":["A","B"]},"was":{"restarted":true}})");
-    EXPECT_EQ(read_file(note), "both windows");
+              R"("was":{"restarted":true}})");
     EXPECT_THAT(pc.processes->started, testing::ElementsAre("Z:\\opt\\edge\\msedge --restore-last-session"));
 
     EXPECT_EQ(turn_off().get().value(), std::nullopt) << "off already: the browser is left alone";
@@ -85,7 +74,7 @@ TEST_F(BrowserAccelerationTest, TheBrowserIsClosedChangedAndOpenedAgain)
     pc.processes->running.clear();
     EXPECT_TRUE(restore_if_closed(*core, {"edge", settings.string(), true}));
     EXPECT_THAT(read_file(settings), testing::Optional(testing::HasSubstr(R"("enabled":true)")));
-    EXPECT_EQ(read_file(settings.string() + ".pexlo-before"), closed);
+    EXPECT_EQ(read_file(settings.string() + ".pexlo-before"), R"({"b": 9007199254740993, "a": "é"})");
 }
 
 TEST_F(BrowserAccelerationTest, ABrowserThatAsksSomethingIsLeftOpenAndUnchanged)
@@ -98,7 +87,7 @@ TEST_F(BrowserAccelerationTest, ABrowserThatAsksSomethingIsLeftOpenAndUnchanged)
     EXPECT_EQ(marker.get().error().message(),
               "Edge did not close. Close it yourself (it may be asking something) and try again.");
     EXPECT_EQ(read_file(settings), "{}");
-    EXPECT_THAT(pc.processes->asked_to_end, testing::IsEmpty());
+    EXPECT_THAT(std::exchange(pc.processes->asked_to_end, {}), testing::ElementsAre(7));
     EXPECT_THAT(pc.processes->ended, testing::IsEmpty());
 
     // Without a window nobody can answer: such processes are asked to end, and then ended.

@@ -64,17 +64,21 @@ describe("the picker", () => {
         picker.select(sources[0]!);
         expect(picker.browserNames.value).toBe("Chrome and Edge");
         await picker.share();
+        expect([picker.asking.value, asked("share_browser")]).toEqual([true, []]); // they would lose what is not saved
+        await picker.share();
         expect(lines[1]).toBe("Restarting Edge… its tabs come back in a moment. (2 of 2)");
         await settle();
         expect([chosen, picker.problem.value, picker.selected.value]).toEqual([[], "Edge did not close.", null]);
 
         picker.select(sources[3]!);
         await picker.share();
+        expect(picker.asking.value).toBe(true);
+        await picker.share();
         expect(asked("share_browser").at(-1)).toEqual({ browser: "chrome", title: "Title of w:3" });
         expect(chosen[0]!.source).toMatchObject({ id: "w:9", title: "Back" });
 
         restarted = false;
-        await picker.share();
+        for (let press = 0; press < 2; press++) await picker.share();
         expect(chosen[1]!.source).toEqual(sources[3]);
     });
 });

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, shallowRef } from "vue";
+import { computed, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { invoke, type ShareSource } from "@/bridge";
 import { errorText } from "@/text/errors";
 import { LINES, storedChoices, type ShareChoice } from "./choices";
@@ -13,6 +13,7 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
     const loadFailure = ref<string | null>(null);
     const tab = ref("window");
     const selectedId = ref<string | null>(null);
+    const asking = ref(false); // whether the browsers may restart: they lose what is not saved, and their downloads
     const restarting = ref<string | null>(null);
     const problem = ref<string | null>(null);
     let loading = false;
@@ -32,6 +33,8 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
         const names = browsers.value.map(nameOf);
         return names.length > 1 ? `${names.slice(0, -1).join(", ")} and ${names.at(-1)}` : (names[0] ?? "");
     });
+
+    watch([selectedId, choices.turnOffAcceleration], () => (asking.value = false), { flush: "sync" });
 
     async function load() {
         if (loading) return;
@@ -62,9 +65,12 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
     async function share() {
         let source = selected.value;
         if (!source || restarting.value) return;
+        const restarts = choices.turnOffAcceleration.value === "1" && browsers.value.length > 0;
+        if (restarts && !asking.value) return void (asking.value = true);
+        asking.value = false;
         problem.value = null;
         try {
-            if (choices.turnOffAcceleration.value === "1") source = await restartBrowsers(source, browsers.value);
+            if (restarts) source = await restartBrowsers(source, browsers.value);
         } catch (failure) {
             problem.value = errorText(failure);
             // After a restart, another window may bear the id of a listed one.
@@ -107,6 +113,7 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
         tab,
         selected,
         browserNames,
+        asking,
         restarting,
         problem,
         loadAgain,
