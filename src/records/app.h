@@ -76,8 +76,8 @@ struct AppStateRecord {
     UpdateState update;
     EpicState epic;
     bool canImportEpic = false;
-    RECORD_CITED(AppStateRecord, "AppState", version, paired, history, profile, settings, playing, sync, update,
-                 epic, canImportEpic)
+    RECORD_CITED(AppStateRecord, "AppState", version, paired, history, profile, settings, playing, sync,
+                 update, epic, canImportEpic)
 };
 
 namespace events {
