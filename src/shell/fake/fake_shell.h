@@ -83,8 +83,12 @@ public:
     void emit_json(std::string_view event, std::string_view payload) override;
     std::shared_ptr<Channel> channel(const WindowPtr&, std::string_view text) override;
     void set_tray(Tray tray) override { this->tray = std::move(tray); }
-    // At once, on the calling thread.
-    void post(std::function<void()> work) override { work(); }
+    // At once, on the calling thread; one after the other, as on a window thread.
+    void post(std::function<void()> work) override
+    {
+        std::scoped_lock lock(posting_);
+        work();
+    }
     bool on_window_thread() const override { return true; }
     void exit(int code) override { exit_code = code; }
 
@@ -104,6 +108,7 @@ public:
 
 private:
     friend class FakeWindow;
+    std::recursive_mutex posting_;
     mutable std::recursive_mutex mutex_;
     std::map<std::string, std::shared_ptr<FakeWindow>, std::less<>> windows_;
     std::vector<SentEvent> events_;
