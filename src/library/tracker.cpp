@@ -302,7 +302,7 @@ bool Tracker::may_be_part_of(const ScannedGame& game, std::string_view name, std
         return true;
     auto offered = system_.processes->offered(path);
     if (offered != Processes::Offered::No)
-        return offered == Processes::Offered::AsGame;
+        return offered == Processes::Offered::AsEmulator;
     auto came_with_system = [](std::string_view place) {
         return normalize_dir(place).starts_with("z:\\usr\\");
     };

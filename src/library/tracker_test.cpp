@@ -201,7 +201,7 @@ TEST_F(TrackerTest, WhatAGamesScriptRunsFromElsewhereIsTheGame)
     processes.add(57, "Z:\\home\\me\\prefix\\drive_c\\windows\\services.exe", 50);
     // As the menu tells, a meeting and an emulator.
     processes.menu = {{"Z:\\opt\\meet\\meet", Processes::Offered::ToOpenThings},
-                      {"Z:\\usr\\bin\\emulator", Processes::Offered::AsGame}};
+                      {"Z:\\usr\\bin\\emulator", Processes::Offered::AsEmulator}};
     processes.add(58, "Z:\\opt\\meet\\meet", 51);
     processes.add(59, "Z:\\usr\\bin\\emulator", 51);
     system.desktop->foreground = 52;

@@ -36,7 +36,7 @@ public:
     virtual bool is_system_program(std::string_view path) const = 0;
     // What the desktop's menu offers a program for. Browsers, editors and meetings open addresses and files;
     // in a terminal anything may run.
-    enum class Offered { No, AsGame, ToOpenThings };
+    enum class Offered { No, AsEmulator, ToOpenThings };
     virtual Offered offered(std::string_view path) = 0;
 
     // Starts a program in a folder, its own one where none is given; it outlives Pexlo. Fails with the word

@@ -20,11 +20,18 @@ Processes::Offered offered_by(GDesktopAppInfo* entry)
     std::string_view categories = listed ? listed : "";
     if (categories.contains("TerminalEmulator"))
         return Processes::Offered::ToOpenThings;
-    if (categories.contains("Game") || categories.contains("Emulator")) // some games write "Games"
-        return Processes::Offered::AsGame;
+    if (categories.contains("Emulator"))
+        return Processes::Offered::AsEmulator;
+    // Games only take their invitations. Their entries may have no categories, or the one that packers write
+    // where nobody chose any.
     const char* const* kinds = g_app_info_get_supported_types(G_APP_INFO(entry));
-    // Without categories, some games only take their invitations, and emulators lend their icon to files.
-    return kinds && *kinds && !categories.empty() ? Processes::Offered::ToOpenThings : Processes::Offered::No;
+    if (!kinds || categories.empty() || categories.contains("Game"))
+        return Processes::Offered::No;
+    auto is_address = [](std::string_view kind) { return kind.starts_with("x-scheme-handler/"); };
+    bool opens = false;
+    for (; *kinds; ++kinds)
+        opens = opens || categories != "Utility;" || !is_address(*kinds);
+    return opens ? Processes::Offered::ToOpenThings : Processes::Offered::No;
 }
 
 // When entries last came or went in each place.
@@ -78,15 +85,14 @@ Processes::Offered Menu::offered(const Path& program)
         read();
         changes_ = std::move(now);
     }
-    // A browser may be offered once more for a game that is a page.
     if (openers_.include(program))
         return Processes::Offered::ToOpenThings;
-    return games_.include(program) ? Processes::Offered::AsGame : Processes::Offered::No;
+    return emulators_.include(program) ? Processes::Offered::AsEmulator : Processes::Offered::No;
 }
 
 void Menu::read()
 {
-    games_ = openers_ = {};
+    emulators_ = openers_ = {};
     auto* entries = g_app_info_get_all();
     for (auto* each = entries; each; each = each->next) {
         auto* entry = G_DESKTOP_APP_INFO(each->data);
@@ -94,7 +100,7 @@ void Menu::read()
         if (offered == Processes::Offered::No)
             continue;
         if (auto command = program_of(g_app_info_get_commandline(G_APP_INFO(entry))))
-            (offered == Processes::Offered::AsGame ? games_ : openers_).add(*command);
+            (offered == Processes::Offered::AsEmulator ? emulators_ : openers_).add(*command);
     }
     g_list_free_full(entries, g_object_unref);
 }
@@ -110,7 +116,8 @@ void Menu::Programs::add(const Path& command)
     bool is_script = text.starts_with("#!");
     // "/usr/bin/office" is often a script that starts "/usr/lib/office/program/writer".
     if (holds_commands(command.parent_path()) && (is_script || command.filename() != file.filename()))
-        commands.insert(command.filename());
+        commands.emplace(std::filesystem::canonical(command.parent_path(), error).parent_path(),
+                         command.filename());
     if (is_script && !holds_commands(file.parent_path()))
         scripts.emplace_back(file.parent_path(), std::move(text));
 }
@@ -118,12 +125,18 @@ void Menu::Programs::add(const Path& command)
 bool Menu::Programs::include(const Path& program) const
 {
     auto is_started_by = [&](const auto& script) {
-        return script.first == program.parent_path() && script.second.contains(program.filename().string());
+        return script.first == program.parent_path() &&
+               script.second.contains('/' + program.filename().string());
     };
     bool is_at_home = program.string().starts_with(std::string(g_get_home_dir()) + '/');
+    // On a disk for games, say, a folder may bear any name.
+    auto is_of_command = [&](const auto& command) {
+        auto place = program.string();
+        return (place.starts_with(command.first.string() + '/') || place.starts_with("/opt/")) &&
+               std::ranges::count(program, command.second) > 0;
+    };
     return files.contains(program) || std::ranges::any_of(scripts, is_started_by) ||
-           (!is_at_home &&
-            std::ranges::any_of(program, [&](const Path& part) { return commands.contains(part); }));
+           (!is_at_home && std::ranges::any_of(commands, is_of_command));
 }
 
 }

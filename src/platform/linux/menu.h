@@ -20,12 +20,12 @@ private:
         bool include(const Path& program) const;
 
         std::set<Path> files;
-        std::set<Path> commands;                           // that turn into a program elsewhere
+        std::set<std::pair<Path, Path>> commands; // that turn into a program elsewhere below a folder
         std::vector<std::pair<Path, std::string>> scripts; // with their folders, where they do
     };
     void read();
 
-    Programs games_, openers_;
+    Programs emulators_, openers_;
     std::vector<std::filesystem::file_time_type> changes_;
 };
 

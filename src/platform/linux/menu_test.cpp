@@ -34,7 +34,7 @@ struct Desk {
 
 }
 
-TEST(Menu, TellsGamesFromWhatOpensAddressesAndFiles)
+TEST(Menu, TellsEmulatorsAndWhatOpensAddressesAndFiles)
 {
     using enum Processes::Offered;
     auto place = std::filesystem::canonical(desk.folder.path()) / "opt";
@@ -48,6 +48,7 @@ TEST(Menu, TellsGamesFromWhatOpensAddressesAndFiles)
     desk.offer(place / "emulator/emulator", opens + "System;Emulator;");
     desk.offer(place / "invited/invited",
                opens + "Chat;Games;\nNoDisplay=true"); // as games write it themselves
+    desk.offer(place / "packed/packed", "MimeType=x-scheme-handler/packed;\nCategories=Utility;");
     desk.offer(place / "engine/engine", "MimeType=text/plain;");
     desk.offer(place / "tool/tool", "Categories=Development;");
 
@@ -61,8 +62,9 @@ TEST(Menu, TellsGamesFromWhatOpensAddressesAndFiles)
         {"onion/start-bin", ToOpenThings},
         {"/usr/bin/sleep", No},
         {"terminal/terminal", ToOpenThings},
-        {"emulator/emulator", AsGame},
-        {"invited/invited-bin", AsGame},
+        {"emulator/emulator", AsEmulator},
+        {"invited/invited-bin", No},
+        {"packed/packed", No},
         {"engine/engine", No},
         {"tool/tool", No},
     };

@@ -34,7 +34,7 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
         return names.length > 1 ? `${names.slice(0, -1).join(", ")} and ${names.at(-1)}` : (names[0] ?? "");
     });
 
-    watch([selectedId, choices.turnOffAcceleration], () => (asking.value = false), { flush: "sync" });
+    watch([selectedId, choices.turnOffAcceleration, browserNames], () => (asking.value = false), { flush: "sync" });
 
     async function load() {
         if (loading) return;
