@@ -136,8 +136,6 @@ Result<LinkFlow> Handover::start(Way way)
     auto link =
         std::make_shared<Link>(Link{.stay = Stay(core_), .role = role, .shows_code = way != Way::AskHolder});
     auto earlier = current_.with([&](Current& current) {
-        bool asks = current.link && current.link->role == LinkRole::GivesKeys && !current.link->shows_code;
-        current.announced_meanwhile |= asks; // it is asked again afterwards
         current.flow = {};
         return std::exchange(current.link, link);
     });
