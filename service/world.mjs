@@ -68,6 +68,8 @@ export class World {
         this.state.devices = this.state.devices.filter(({ id }) => !removed.includes(id));
         // Nobody is left to say that the game played there has ended.
         for (const presence of Object.values(this.state.presence)) if (removed.includes(presence.device)) presence.until = 0;
+        // Nor does it wait for keys any more: another device would go on asking its user about it.
+        for (const link of this.passing.links.values()) if (removed.includes(link.device)) link.expiresAt = 0;
         this.bells.ringAll(); // so that a held request notices that its device is gone
     }
 

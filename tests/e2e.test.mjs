@@ -213,6 +213,7 @@ test("a phone that scans a PC's code hands it the keys, while it is paired or la
         await second.readsTheChannel();
     }
     await second.invoke("unpair");
+    service.peer.script({ on: "GET A/link/{id}", delay: 1000 }); // meanwhile it asks the other PC as well
     await scanAndAllow();
 
     await first.pexlo.stop(); // It would answer in the phone's place.
