@@ -101,15 +101,6 @@ Result<std::optional<PcPath>> close_browser(Core& core, const Browser& browser)
                             browser.name));
 }
 
-Result<> change_by_restart(Core& core, const Browser& browser, const Path& file, bool enabled)
-{
-    auto program = TRY(close_browser(core, browser));
-    TRY(write_acceleration(file, enabled, program.has_value()));
-    if (program)
-        (void)core.system.processes->start(*program, {"--restore-last-session"});
-    return {};
-}
-
 bool is_file(const Path& path)
 {
     std::error_code error;
@@ -139,18 +130,11 @@ Result<std::optional<BrowserMarker>> turn_off_acceleration(Core& core, const Bro
     auto settings = TRY(read_settings(read_file(*file)));
     if (settings.value(setting, json::object()).value("enabled", json()) == json(false))
         return std::nullopt;
-    TRY(change_by_restart(core, browser, *file, false));
+    auto program = TRY(close_browser(core, browser));
+    TRY(write_acceleration(*file, false, program.has_value()));
+    if (program)
+        (void)core.system.processes->start(*program, {"--restore-last-session"});
     return BrowserMarker{browser.id, file->string(), true};
-}
-
-Result<> restore_by_restart(Core& core, const BrowserMarker& marker)
-{
-    const auto* browser = find_browser(core, marker.browser);
-    if (!browser)
-        return said("That browser is not one Pexlo knows.");
-    if (!is_file(marker.state))
-        return {};
-    return change_by_restart(core, *browser, marker.state, marker.was);
 }
 
 bool restore_if_closed(Core& core, const BrowserMarker& marker)

@@ -18,9 +18,8 @@ const Browser* find_browser_by_program(const Core& core, std::string_view file_n
 
 // Closes the browser, changes its setting and starts it again where it ran. None when it was off already.
 Result<std::optional<BrowserMarker>> turn_off_acceleration(Core& core, const Browser& browser);
-// Puts the old value back in the same way.
-Result<> restore_by_restart(Core& core, const BrowserMarker& marker);
-// Puts it back only if the browser does not run. True when nothing is left to do.
+// Puts the old value back once the browser does not run: another restart would lose what was typed since.
+// True when nothing is left to do.
 bool restore_if_closed(Core& core, const BrowserMarker& marker);
 
 }

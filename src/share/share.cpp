@@ -182,9 +182,6 @@ void make_share(Core& core)
 {
     core.share = std::make_shared<Share>(core);
     auto& share = *core.share;
-    share.watcher.restart_browser = [&core](const BrowserMarker& marker) {
-        return restore_by_restart(core, marker).has_value();
-    };
     share.watcher.restore_closed_browser = [&core](const BrowserMarker& marker) {
         return restore_if_closed(core, marker);
     };

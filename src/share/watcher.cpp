@@ -60,17 +60,15 @@ bool ShareWatcher::pass()
     bool now = restore_now_.exchange(false);
     if (markers.empty())
         return false;
-    if (now)
-        restore_browsers(markers, restart_browser);
-    else if (++quiet_passes_ >= passes_between_restores)
-        restore_browsers(markers, restore_closed_browser);
+    if (now || ++quiet_passes_ >= passes_between_restores)
+        restore_browsers(markers);
     return true;
 }
 
-void ShareWatcher::restore_browsers(const std::vector<BrowserMarker>& markers, const Restore& restore)
+void ShareWatcher::restore_browsers(const std::vector<BrowserMarker>& markers)
 {
     std::vector<BrowserMarker> left;
-    std::ranges::remove_copy_if(markers, std::back_inserter(left), restore);
+    std::ranges::remove_copy_if(markers, std::back_inserter(left), restore_closed_browser);
     save_browser_accel(core_, left);
     quiet_passes_ = 0;
 }

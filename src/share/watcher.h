@@ -1,4 +1,5 @@
-// Once nothing is shared, every browser that was changed to be captured gets its own setting back.
+// Once nothing is shared, every browser that was changed to be captured gets its own setting back as soon as
+// it is closed.
 #pragma once
 
 #include <atomic>
@@ -18,15 +19,13 @@ class ShareWatcher {
 public:
     explicit ShareWatcher(Core& core) : core_(core) {}
 
-    // Both give true when the browser needs no more attention.
-    using Restore = std::function<bool(const BrowserMarker&)>;
-    Restore restart_browser = [](const BrowserMarker&) {
+    // Leaves one that runs alone. True when it needs no more attention.
+    std::function<bool(const BrowserMarker&)> restore_closed_browser = [](const BrowserMarker&) {
         return false;
-    }; // closes it, if need be, and opens it again
-    Restore restore_closed_browser = [](const BrowserMarker&) { return false; }; // leaves one that runs alone
+    };
 
     void share_began();
-    void share_ended(); // browsers are restarted with their own setting at once
+    void share_ended();
     // A browser was changed although nothing is shared yet.
     void browser_changed() { core_.clock->ring(news_); }
 
@@ -37,11 +36,12 @@ public:
 
 private:
     bool pass(); // whether there is anything left to look after
-    void restore_browsers(const std::vector<BrowserMarker>& markers, const Restore& restore);
+    void restore_browsers(const std::vector<BrowserMarker>& markers);
 
     Core& core_;
     Bell news_;
-    std::atomic<bool> sharing_ = false, restore_now_ = false;
+    std::atomic<bool> sharing_ = false;
+    std::atomic<bool> restore_now_ = true; // at the start too: some close their browser only with the PC
     int quiet_passes_ = 0;
 };
 

@@ -1,5 +1,7 @@
 #include "share/share.h"
 
+#include <set>
+
 #include <gmock/gmock.h>
 
 #include "platform/fake/fake_platform.h"
@@ -22,9 +24,9 @@ protected:
         make_share(core);
         auto& watcher = core.share->watcher;
         core.store = Store::open(system.folders->data() / "pexlo.db").value();
-        watcher.restart_browser = [this](const BrowserMarker& marker) { return restore("restart ", marker); };
         watcher.restore_closed_browser = [this](const BrowserMarker& marker) {
-            return restore("restore ", marker);
+            tried.push_back(marker.browser);
+            return !running.contains(marker.browser);
         };
         save_browser_accel(core, {{"edge", "C:\\a", true}, {"opera", "C:\\b", true}});
         begin_share(core);
@@ -38,49 +40,46 @@ protected:
             clock->await_sleepers(1);
         }
     }
-    bool restore(std::string how, const BrowserMarker& marker)
-    {
-        done.push_back(how + marker.browser);
-        return marker.browser != stubborn;
-    }
 
     FakeSystem system;
     FakeShell shell;
     std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
-    std::vector<std::string> done;
-    std::string stubborn = "opera";
+    std::vector<std::string> tried;
+    std::set<std::string> running = {"edge", "opera"};
     Core core{shell, system.platform(), clock, "1", system.folders->data()};
 };
 
 }
 
-TEST_F(ShareWatcherTest, BrowsersGetTheirSettingBack)
+TEST_F(ShareWatcherTest, BrowsersGetTheirSettingBackOnceTheyAreClosed)
 {
+    EXPECT_THAT(std::exchange(tried, {}), ElementsAre("edge", "opera")) << "as soon as Pexlo starts";
     core.share->watcher.share_began();
     clock->await_sleepers(1);
     pass_seconds(60);
-    EXPECT_THAT(done, IsEmpty()) << "not while their windows may be shared";
+    EXPECT_THAT(tried, IsEmpty()) << "not while their windows may be shared";
+    running = {"opera"};
     core.share->watcher.share_ended();
     clock->await_sleepers(1);
-    EXPECT_THAT(std::exchange(done, {}), ElementsAre("restart edge", "restart opera"));
+    EXPECT_THAT(std::exchange(tried, {}), ElementsAre("edge", "opera"));
 
-    // What did not work is tried again, without disturbing a browser in use.
-    stubborn = "";
+    running.clear();
     pass_seconds(19);
-    EXPECT_THAT(done, IsEmpty());
+    EXPECT_THAT(tried, IsEmpty());
     pass_seconds(1);
-    EXPECT_THAT(done, ElementsAre("restore opera"));
+    EXPECT_THAT(tried, ElementsAre("opera"));
     EXPECT_THAT(load_browser_accel(core), IsEmpty());
     pass_seconds(60);
-    EXPECT_THAT(done, ElementsAre("restore opera"));
+    EXPECT_THAT(tried, ElementsAre("opera"));
 }
 
 TEST_F(ShareWatcherTest, ClosingTheMainWindowRestoresBrowsersThoughNothingWasShared)
 {
+    tried.clear();
     shell.on_window_event = [this](WindowEvent& event) { core.windows->handle(event); };
     shell.open({.label = "main"}).value()->destroy();
     clock->await_sleepers(1);
-    EXPECT_THAT(done, ElementsAre("restart edge", "restart opera"));
+    EXPECT_THAT(tried, ElementsAre("edge", "opera"));
 }
 
 }
