@@ -2,6 +2,7 @@
 
 import { once } from "node:events";
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
@@ -13,6 +14,7 @@ export const measure = async () => [
     ...(await inStudio("320x180", listing)),
     ...(await inStudio("640x360", saving)),
     ...(await inStudio("1920x1080", recording)),
+    ...(await inStudio("1920x1080", besideABusyGame)),
 ];
 
 async function inStudio(size, measuring) {
@@ -72,6 +74,18 @@ async function recording({ desk, pexlo, record, state, buffered }) {
     const facts = (turns) => `${cost(turns).toFixed(1)} ms each of ${median(turns.map(({ rate }) => rate)).toFixed()} a second`;
     const [name, note] = ["clips: a recorded picture of 1080p60, processor time", `${facts(own)}; ${facts(bare)}`];
     return [{ name, value: cost(own) / cost(bare), unit: "times", limit: "1", note }];
+}
+
+// One that keeps every processor busy.
+async function besideABusyGame({ desk, pexlo, record, buffered }) {
+    const films = join(pexlo.home, "data/net.pexlo.desktop/module-data/clips/recorder/buffer");
+    await record({ enabled: true, fps: 30 });
+    await buffered(2);
+    const threads = Array.from({ length: availableParallelism() }, () => desk.spawn("sh", ["-c", "while :; do :; done"]));
+    const { rate } = await costOfPictures(pexlo.pid, join(films, readdirSync(films)[0]));
+    for (const thread of threads) thread.kill();
+    const name = "clips: pictures of 1080p30 that differ, beside a busy game";
+    return [{ name, value: rate, unit: "a second", limit: "at least 20" }];
 }
 
 // Two sounds and the screen, encoded as Pexlo's command line says; but ffmpeg itself listens, and chooses how to convert.

@@ -151,6 +151,13 @@ Arguments Recording::arguments(const Encoder& encoder) const
     // Room for half a second, so that a busy PC costs no pictures.
     auto waiting = std::clamp<std::uint64_t>(most_waiting_bytes / (filmed.size.pixels() * 4), 8,
                                              std::max(settings_.fps / 2, 8u));
+    // Left to itself, this encoder cuts each picture into slices that wait for each other: beside a game that
+    // keeps every processor busy, most pictures would be lost. For each thread but the first, a picture comes
+    // out one later.
+    auto threads =
+        kind_ == EncoderKind::Software
+            ? Arguments{"-threads:v", std::to_string(settings_.fps / 10 + 1), "-thread_type:v", "frame"}
+            : Arguments();
     // The last piece is written as it goes, and each can be read on from the one before without a gap.
     const char* seamless = "mpegts_flags=+initial_discontinuity:flush_packets=1";
     return joined(
@@ -160,6 +167,7 @@ Arguments Recording::arguments(const Encoder& encoder) const
          {"-filter_complex", filters, "-map", "[v]"},
          sound_output,
          encoder.video_arguments(kind_, recorded_kbps(size, settings_), settings_.fps),
+         threads,
          Encoder::colours(),
          {"-f", "segment", "-segment_time", std::to_string(Film::piece_length.count()), "-segment_format",
           "mpegts"},
