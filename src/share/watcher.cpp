@@ -12,7 +12,7 @@ namespace {
 constexpr std::string_view accel_key = "browser_accel";
 
 // Between two looks at browsers that may have been closed meanwhile.
-constexpr int passes_between_restores = 20;
+constexpr auto between_restores = Seconds(20);
 
 }
 
@@ -43,15 +43,16 @@ void ShareWatcher::share_ended()
 void ShareWatcher::run()
 {
     name_thread("pexlo-browsers");
-    for (;;) {
+    // At the start too: some close their browser only with the PC.
+    for (auto woke = Clock::Woke::Time; woke != Clock::Woke::Stopping;) {
         // Nothing to do wakes nobody.
-        auto wait = pass() ? Milliseconds(Seconds(1)) : Milliseconds(Hours(24));
-        if (core_.clock->wait(wait, news_) == Clock::Woke::Stopping)
-            return;
+        auto wait =
+            pass(woke == Clock::Woke::Time) ? Milliseconds(between_restores) : Milliseconds(Hours(24));
+        woke = core_.clock->wait(wait, news_);
     }
 }
 
-bool ShareWatcher::pass()
+bool ShareWatcher::pass(bool is_due)
 {
     if (sharing_)
         return false;
@@ -60,7 +61,7 @@ bool ShareWatcher::pass()
     bool now = restore_now_.exchange(false);
     if (markers.empty())
         return false;
-    if (now || ++quiet_passes_ >= passes_between_restores)
+    if (now || is_due)
         restore_browsers(markers);
     return true;
 }
@@ -70,7 +71,6 @@ void ShareWatcher::restore_browsers(const std::vector<BrowserMarker>& markers)
     std::vector<BrowserMarker> left;
     std::ranges::remove_copy_if(markers, std::back_inserter(left), restore_closed_browser);
     save_browser_accel(core_, left);
-    quiet_passes_ = 0;
 }
 
 }

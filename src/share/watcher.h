@@ -35,14 +35,12 @@ public:
     void run(); // until the program stops
 
 private:
-    bool pass(); // whether there is anything left to look after
+    bool pass(bool is_due); // whether there is anything left to look after
     void restore_browsers(const std::vector<BrowserMarker>& markers);
 
     Core& core_;
     Bell news_;
-    std::atomic<bool> sharing_ = false;
-    std::atomic<bool> restore_now_ = true; // at the start too: some close their browser only with the PC
-    int quiet_passes_ = 0;
+    std::atomic<bool> sharing_ = false, restore_now_ = false;
 };
 
 }

@@ -152,8 +152,8 @@ Arguments Recording::arguments(const Encoder& encoder) const
     auto waiting = std::clamp<std::uint64_t>(most_waiting_bytes / (filmed.size.pixels() * 4), 8,
                                              std::max(settings_.fps / 2, 8u));
     // Left to itself, this encoder cuts each picture into slices that wait for each other: beside a game that
-    // keeps every processor busy, most pictures would be lost. For each thread but the first, a picture comes
-    // out one later.
+    // keeps every processor busy, most pictures would be lost. Each thread but the first holds one picture
+    // back: a tenth of a second in all.
     auto threads =
         kind_ == EncoderKind::Software
             ? Arguments{"-threads:v", std::to_string(settings_.fps / 10 + 1), "-thread_type:v", "frame"}
