@@ -350,15 +350,21 @@ test("whoever tries the microphone while in a voice channel hears herself once",
     await kora.main.evaluate(() => channel.close());
 });
 
-test("a call finds the microphone again after the sound server was restarted", async () => {
-    await mira.desk.restartSound();
-    mira.hum(MIRAS);
-    // What plays and records for all pages knows only the earlier server, and ends when nobody needs it.
-    const children = () => mira.desk.run("ps", ["--ppid", mira.pexlo.pid, "-o", "args="]);
-    await until(async () => !(await children()).includes("AudioService"), "the engine's part for sound to end");
+test("after a restart of the sound server, before a call or in it, the microphone is found again", async () => {
+    const restart = async () => {
+        await mira.desk.restartSound();
+        mira.hum(MIRAS);
+    };
+    await restart();
     const [window] = await connect(mira, kora);
+    await Promise.all([kora.hears(MIRAS), mira.hears(KORAS)]);
+    await restart();
     await kora.hears(MIRAS);
     await press(window, "Hang up");
+    assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
+    const [next] = await connect(mira, kora);
+    await Promise.all([kora.hears(MIRAS), mira.hears(KORAS)]);
+    await press(next, "Hang up");
     assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
 });
 

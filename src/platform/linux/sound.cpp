@@ -6,8 +6,8 @@
 
 #include "base/guarded.h"
 #include "base/jobs.h"
+#include "platform/linux/engine_sound.h"
 #include "platform/linux/services.h"
-#include "platform/linux/sound_server.h"
 #include "platform/sound_mixer.h"
 
 namespace pexlo {
@@ -253,7 +253,9 @@ public:
     }
     bool hears_speakers() override
     {
-        return ask([](SoundServer& server) {
+        return ask([this](SoundServer& server) {
+            if (engine_may_be_lost_)
+                engine_may_be_lost_ = !end_lost_engine_sound(server, *processes_);
             auto microphone = server.microphone();
             return !microphone.empty() && microphone == server.monitor();
         });
@@ -266,8 +268,11 @@ private:
     std::invoke_result_t<Question, SoundServer&> ask(Question question)
     {
         auto server = idle_server_.exchange(nullptr);
-        if (!server && !(server = SoundServer::connect(Milliseconds(1000))))
-            return {};
+        if (!server || !server->run_until([&] { return server->is_connected(); }, {})) {
+            if (!(server = SoundServer::connect(Milliseconds(1000))))
+                return {};
+            engine_may_be_lost_ = true; // this may be another server than before
+        }
         auto answer = question(*server);
         if (server->is_connected())
             idle_server_.set(std::move(server));
@@ -276,6 +281,7 @@ private:
 
     std::shared_ptr<Processes> processes_;
     Guarded<std::unique_ptr<SoundServer>> idle_server_;
+    std::atomic<bool> engine_may_be_lost_ = true;
     std::atomic<std::uint64_t> turn_ = 0;
     JobPool players_;
 };

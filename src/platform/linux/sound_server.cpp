@@ -89,6 +89,23 @@ int SoundServer::run_once(Milliseconds time)
     return pa_mainloop_dispatch(loop_);
 }
 
+std::optional<std::vector<ProcessId>> SoundServer::clients()
+{
+    struct Answer {
+        std::vector<ProcessId> clients;
+        bool whole;
+    } answer{};
+    auto note = [](pa_context*, const pa_client_info* info, int end, void* to) {
+        const char* told = info ? pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_ID) : nullptr;
+        auto& [clients, whole] = *static_cast<Answer*>(to);
+        if (told)
+            clients.push_back(number_in(told));
+        whole = end > 0;
+    };
+    await(pa_context_get_client_info_list(context_, note, &answer));
+    return answer.whole ? std::optional(std::move(answer.clients)) : std::nullopt;
+}
+
 std::vector<PlayedStream> SoundServer::played_streams()
 {
     struct Answer {

@@ -61,7 +61,7 @@ protected:
         return frames.find_first_not_of('\0') != frames.npos;
     }
 
-    std::shared_ptr<Sound> sound = linux_sound(nullptr);
+    std::shared_ptr<Sound> sound = linux_sound(linux_processes({}, nullptr));
 
 private:
     TemporaryFolder folder_;

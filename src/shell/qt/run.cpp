@@ -44,10 +44,6 @@ std::vector<char*> engine_arguments(char* program)
     // MB.
     static char no_spare_process[] = "--no-unsandboxed-zygote";
     arguments.push_back(no_spare_process);
-    // What plays and records for all pages never finds a sound server again that was restarted. It ends while
-    // nobody needs it, and the next call begins with a new one.
-    static char sound_ends[] = "--audio-service-quit-timeout-ms=5000";
-    arguments.push_back(sound_ends);
     // A call or a share goes on at its pace while nobody sees its page, and while a game wants the processor.
     static char timers_go_on[] = "--disable-background-timer-throttling",
                 in_its_turn[] = "--disable-renderer-backgrounding";

@@ -40,6 +40,7 @@ export interface Microphone {
 /** Rejects as getUserMedia does: microphoneProblem() makes a sentence of it. */
 export async function openMic(): Promise<Microphone> {
     followKeys();
+    await askForOwn(); // before anything sounds: the engine's part for it may have to begin anew
     const suppression = reactive({ failed: false });
     const wanted = () => constraints(suppression.failed);
     const capturing = capture(wanted).catch((failure) => {
