@@ -145,7 +145,7 @@ TEST_F(BrowserAccelerationTest, OfTheWindowsThatComeBackOnlyTheChosenOneIsShared
          {"My bank", "(4) Chat"},
          R"({"id":"w:1","title":"(4) Chat","restarted":true})"},
         {{"Chat", "My bank"}, {"Chat"}, R"({"id":"w:0","title":"Chat","restarted":true})"},
-        {{"Chat"}, {"Kora writes"}, R"({"id":"w:0","title":"Kora writes","restarted":true})"},
+        {{"Private"}, {"My bank"}, none},
         {{"Chat", "My bank"}, {"My bank", "Kora writes"}, none},
         {{"Chat", "My bank"}, {"My bank"}, none},
         {{"Chat", "Chat (2)"}, {"Kora writes", "Chat"}, none},

@@ -96,6 +96,8 @@ std::vector<ShareSource> with_title(std::vector<ShareSource> windows, std::strin
 
 // The one with that title. After a restart all windows are new ones, which open one by one and are named
 // later. Another one may show what was not to be shared, so then it counts only if no other can be meant.
+// That holds for a single one, too: in place of a private window the browser brings back what was closed
+// before.
 std::optional<ShareSource> await_window(Core& core, const Browser& browser, std::string_view title,
                                         const std::vector<ShareSource>& before, bool restarted)
 {
@@ -111,7 +113,7 @@ std::optional<ShareSource> await_window(Core& core, const Browser& browser, std:
         if (named.size() == 1 && with_title(before, title).size() < 2 && (all_are_back || over))
             return named.front();
         if (over || !core.clock->wait(Milliseconds(1200)))
-            return windows.size() == 1 && before.size() == 1 ? std::optional(windows.front()) : std::nullopt;
+            return std::nullopt;
     }
 }
 
