@@ -46,6 +46,13 @@ PresenceReports::PresenceReports(Core& core) : core_(core)
         share_known_ = false;
         activity_.set(std::nullopt);
     });
+    // Until then, who keeps everything to themselves would be seen as online.
+    core.signed_in.listen([this] {
+        core_.run([this] {
+            if (!core_.app->settings.copy().sharePresence)
+                tell_choice();
+        });
+    });
 }
 
 void PresenceReports::begin()
@@ -135,7 +142,8 @@ std::optional<json> PresenceReports::shown_game()
 {
     auto playing = core_.app->playing.copy();
     auto sdk = sdk_.copy();
-    if (sdk && !core_.store->show_playing("MANUAL:" + sdk_game_id(*sdk)))
+    if (sdk && !(core_.store->show_playing("MANUAL:" + sdk_game_id(*sdk)) &&
+                 core_.store->show_playing(sdk->library_game)))
         sdk.reset();
 
     if (!playing) {

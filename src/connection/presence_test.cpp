@@ -133,6 +133,15 @@ TEST_F(PresenceTest, AChoiceIsRepeatedUntilTheServiceAcceptsIt)
     core->api->set_token(Secret("another"));
     presence.repeat_choice();
     EXPECT_EQ(service->await("POST /presence").body(), shared);
+    // Or keeps everything to themselves, and is seen until the service knows.
+    share(false);
+    EXPECT_EQ(service->await("POST /presence").body(), forgotten);
+    core->sign_out(SignOut::ByPerson);
+    core->api->set_token(Secret("a third"));
+    core->signed_in.emit();
+    EXPECT_EQ(service->await("POST /presence").body(), forgotten);
+    share(true);
+    EXPECT_EQ(service->await("POST /presence").body(), shared);
     // Who shares a game tells of sharing as well; a game that stays hidden does not.
     share(false);
     service->await("POST /presence");
