@@ -159,8 +159,21 @@ describe("games on the socket", () => {
             () => sent("POST A/presence").some(({ source, sdk }) => source === "XBOX" && sdk?.line.startsWith("Racing · lap")),
             "the line beside the game",
         );
+        const { key } = (await main.invoke("app_state")).playing;
         game.kill("SIGKILL");
         await friendsSee(null);
+
+        // Hidden, it is not shown either before it counts as being played.
+        await until(async () => !(await main.invoke("app_state")).playing, "the game's end");
+        await main.invoke("activity_show", { key, on: false });
+        const earlier = sent("POST A/presence").length;
+        const again = desk.spawn(program, [], { env: { XDG_RUNTIME_DIR: join(home, "runtime") } });
+        await until(async () => (await main.invoke("app_state")).playing, "the game to be counted");
+        again.kill("SIGKILL");
+        await until(async () => !(await main.invoke("app_state")).playing, "its second end");
+        const shown = sent("POST A/presence").slice(earlier);
+        assert.deepEqual([shown.length > 0, shown.filter(({ clear }) => !clear)], [true, []]);
+        await main.invoke("activity_show", { key, on: true });
     });
 
     test("a game that misbehaves costs its own connection", async () => {

@@ -32,8 +32,9 @@ struct SdkPresence {
     std::string app, environment, name;
     std::string line; // "Level 3, two players"
     json params;
-    bool same_game = false; // as the one that Pexlo sees being played
-    std::string startedAt;  // filled in by the connection
+    bool same_game = false;   // as the one that Pexlo sees being played
+    std::string library_game; // its key there, if it has one
+    std::string startedAt;    // filled in by the connection
 };
 
 // What the phone asks of Pexlo Link, checked already. Whoever hosts the link does it and says how it went.

@@ -18,6 +18,9 @@ void PresenceLine::set(const LocalConnection& game, SdkPresence presence)
     owner_ = &game;
     presence_ = std::move(presence);
     presence_.same_game = is_being_played(game.peer());
+    // Before it counts as being played, too: the person may keep it to themselves.
+    auto listed = core_.library->game_of(game.peer());
+    presence_.library_game = listed ? listed->key() : "";
     core_.connection->presence->set_sdk(presence_);
 }
 
