@@ -6,6 +6,7 @@
 
 import { execFile, spawn } from "node:child_process";
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { get } from "node:https";
 import { createServer } from "node:net";
 import { createInterface } from "node:readline";
 import { setTimeout as pause } from "node:timers/promises";
@@ -28,7 +29,8 @@ let finishing = false;
 
 mkdirSync(kept, { recursive: true });
 rmSync(chatter, { force: true });
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => finish(0));
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => finish(0));
+for (const output of [process.stdout, process.stderr]) output.on("error", () => {}); // its terminal was closed
 
 const env = { ...process.env };
 if (!env.DISPLAY && !env.WAYLAND_DISPLAY) env.DISPLAY = await ownDisplay();
@@ -110,7 +112,7 @@ async function ownService() {
     });
     // In another terminal `make run` has one for the same people already.
     const there = !free && existsSync(noticeFile) && JSON.parse(readFileSync(noticeFile, "utf8"));
-    if (there && there.ca === `${kept}/service/ca.pem`) return there;
+    if (there && there.ca === `${kept}/service/ca.pem` && (await answers(there))) return there;
     const server = spawn(
         process.execPath,
         [`${root}service/main.mjs`, "--port", free ? "8443" : "0", "--data", `${kept}/service`],
@@ -120,6 +122,15 @@ async function ownService() {
     return new Promise((resolve, reject) => {
         server.stdout.once("data", (line) => resolve(JSON.parse(line)));
         server.on("exit", (code) => reject(new Error(`The service ended with ${code}.`)));
+    });
+}
+
+// Word of a service outlasts one that was killed, and a service outlasts the folder with its certificate.
+function answers({ link, ca }) {
+    return new Promise((resolve) => {
+        if (!existsSync(ca)) return resolve(false);
+        const question = { ca: readFileSync(ca), signal: AbortSignal.timeout(5000) };
+        get(link, question, (answer) => resolve(answer.resume().statusCode === 200)).on("error", () => resolve(false));
     });
 }
 
