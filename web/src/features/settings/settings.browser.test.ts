@@ -192,3 +192,15 @@ function tone(seconds: number) {
     for (let i = 0; i < samples; i++) file[44 + i] = 128 + Math.round(60 * Math.sin(i / 3));
     return file;
 }
+
+it.each([
+    ["restore", "Unlink Robin’s phone", "bring the keys to this PC first"],
+    ["", "Unlink Robin’s phone", "with a new code"],
+    ["offer", "Unlink this PC", "nobody can ever read the messages again"],
+    ["", "Unlink this PC", "you need another device that has their keys"],
+])("says what is lost for good (keys: %j) by %s", async (state, button, words) => {
+    const page = await open(`?keys=${state}`);
+    await openPage(page, "Devices");
+    await page.getByRole("button", { name: button }).click();
+    await page.getByRole("dialog").getByText(words).waitFor();
+});
