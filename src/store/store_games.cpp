@@ -160,9 +160,10 @@ Result<> Store::replace_installed(const std::vector<ScannedGame>& games, std::in
     // Most scans find what the last one found: only what changed is written.
     auto database = database_.lock();
     return database->transaction([&]() -> Result<> {
-        auto were_installed = TRY(database->all(
-            "SELECT key FROM games WHERE installed = 1 AND source != 'MANUAL' AND found_outside = 0",
-            read_text));
+        auto were_installed =
+            TRY(database->all("SELECT key FROM games WHERE installed = 1 AND found_outside = 0 "
+                              "AND (source != 'MANUAL' OR instr(key, ?1) = 1)",
+                              read_text, shop_game_prefix));
         std::unordered_set<std::string> gone(were_installed.begin(), were_installed.end());
         auto insert = TRY(database->prepare(
             "INSERT INTO games (key, source, external_id, name, install_dir, installed, first_seen_at) "
