@@ -215,6 +215,9 @@ TEST_F(TrackerTest, AGameThatTheSystemBringsAlongIsMadeOfItsPrograms)
     system.processes->add(50, "Z:\\usr\\games\\ad");
     system.processes->add(51, "Z:\\usr\\lib\\ad\\engine", 50);
     system.processes->add(52, "C:\\windows\\services.exe", 50);
+    // Of a page that the game opened: it leaves the browser, and lasts as long.
+    system.processes->add(53, "Z:\\usr\\lib\\firefox\\crashhelper");
+    system.processes->started_from[53] = "Z:\\usr\\games\\ad";
     EXPECT_THAT(tracker.processes_now("MANUAL:ad"), ElementsAre(50, 51));
 }
 

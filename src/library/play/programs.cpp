@@ -23,8 +23,8 @@ constexpr std::string_view helpers[] = {
     "vgc",
 };
 constexpr std::string_view helper_words[] = {
-    "crashreport", "crashhandler", "crashpad",      "crashsender", "crashdump", "crashmonitor", "unins",
-    "redist",      "prereq",       "easyanticheat", "eosoverlay",  "directx",   "wineserver",
+    "crashreport", "crashhandler", "crashhelper", "crashpad",      "crashsender", "crashdump", "crashmonitor",
+    "unins",       "redist",       "prereq",      "easyanticheat", "eosoverlay",  "directx",   "wineserver",
 };
 
 constexpr std::string_view never_games[] = {
