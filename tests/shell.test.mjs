@@ -188,13 +188,14 @@ test("the edges and the title bar of a window without a frame follow the mouse",
     await drag(before.X + 300, before.Y + 20, -60, 40, ({ X }) => X < before.X - 20);
     await until(async () => (await main.evaluate("innerWidth")) === (await place()).WIDTH, "the page to fill the window");
 
-    // A press that is over before the page has asked for anything moves nothing.
+    // A press that is over before the page has asked for anything moves nothing. It is not where the last one was: that
+    // would be a double click.
     const { X, Y } = await place();
     await main.evaluate(() => addEventListener("pointerdown", () => (globalThis.pressed = true), { once: true }));
-    await desktop("xdotool", "mousemove", `${X + 300}`, `${Y + 20}`, "click", "1");
+    await desktop("xdotool", "mousemove", `${X + 500}`, `${Y + 20}`, "click", "1");
     await until(() => main.evaluate("globalThis.pressed"), "the press");
     await main.invoke("window_control", { action: "show" }); // by when the window has heard of it
-    for (const x of [350, 400, 450]) await desktop("xdotool", "mousemove", `${X + x}`, `${Y + 60}`, "sleep", "0.1");
+    for (const x of [550, 600, 650]) await desktop("xdotool", "mousemove", `${X + x}`, `${Y + 60}`, "sleep", "0.1");
     assert.deepEqual([(await place()).X, (await place()).Y], [X, Y]);
 });
 
