@@ -17,7 +17,7 @@ const KNOWN: Record<string, About> = {
         line: "Servers for you and your friends.",
         points: [
             "Text and voice channels, forums, calendars, shared lists and files",
-            "What you write and send is end-to-end encrypted: only the members can read it",
+            "What you write is end-to-end encrypted: only the members can read it. Files are not encrypted",
             "Pexlo MAX members give sparks that unlock perks for the whole server",
         ],
     },
