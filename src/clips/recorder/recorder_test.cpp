@@ -192,12 +192,12 @@ TEST_F(RecorderTest, AClipOutlivesItsRecording)
     film(Seconds(14));
     pass(Seconds(5));
     auto clip = std::async(std::launch::async, [&] { return clips().saver.save_clip(); });
-    clock->await_sleepers(2); // it waits for the key's picture, which does not come
+    clock->await_sleepers(3); // it waits for the key's picture, which does not come; the note is watched, too
     clock->advance(Seconds(4));
     while (!entry_at(gate / "joining"))
         std::this_thread::sleep_for(Milliseconds(5));
     settings.fps = 30;
-    apply();
+    apply(2);
     ASSERT_TRUE(replace_file(gate / "open", ""));
     auto saved = clip.get();
     ASSERT_TRUE(saved) << sentence(saved);
