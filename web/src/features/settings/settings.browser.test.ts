@@ -196,6 +196,7 @@ function tone(seconds: number) {
 it.each([
     ["restore", "Unlink Robin’s phone", "bring the keys to this PC first"],
     ["", "Unlink Robin’s phone", "with a new code"],
+    ["offer", "Unlink ROBIN-PC", "If it is this PC, nobody can ever read your messages again"],
     ["offer", "Unlink this PC", "nobody can ever read the messages again"],
     ["", "Unlink this PC", "you need another device that has their keys"],
 ])("says what is lost for good (keys: %j) by %s", async (state, button, words) => {
