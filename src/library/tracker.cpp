@@ -341,11 +341,16 @@ void Tracker::finish_session(const std::string& key, std::int64_t end, std::vect
     }
 }
 
-SharedGame Tracker::game_of(ProcessId process) const
+SharedGame Tracker::game_of(ProcessId process)
 {
-    if (auto known = processes_.find(process); known != processes_.end() && known->second.game)
+    auto known = processes_.find(process);
+    if (known == processes_.end()) { // It may have started just now.
+        find_running_games(system_.processes->list());
+        known = processes_.find(process);
+    }
+    if (known != processes_.end() && known->second.game)
         return known->second.game;
-    auto path = system_.processes->image_path(process); // it may have started just now
+    auto path = system_.processes->image_path(process);
     return path ? index_.by_folder(*path) : nullptr;
 }
 

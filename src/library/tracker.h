@@ -75,7 +75,7 @@ public:
 
     SharedGame game(std::string_view key) const { return index_.by_key(key); }
     SharedGame game_of_program(std::string_view path) const { return index_.by_folder(path); }
-    SharedGame game_of(ProcessId process) const;
+    SharedGame game_of(ProcessId process); // looks anew at one that it does not know
     // The game being played, with its start: of several the one that started last.
     std::optional<GameStarted> current_game() const;
     std::vector<ProcessId> processes_now(std::string_view key); // looks anew

@@ -243,6 +243,7 @@ TEST_F(TrackerTest, WhatAPickedProgramStartsIsTheGameToo)
     tracker.set_library({own});
     run(50, "start.sh");
     run(51, "data\\game", 50);
+    EXPECT_EQ(tracker.game_of(51), tracker.game("MANUAL:own")) << "before the next look";
     run(52, "firefox", 51);
     run(53, "plugin", 52);
     run(54, "editor");
