@@ -30,6 +30,10 @@ let finishing = false;
 mkdirSync(kept, { recursive: true });
 rmSync(chatter, { force: true });
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => finish(0));
+process.on("uncaughtException", (fault) => {
+    if (!finishing) console.error(fault); // else only what it was waiting for has ended
+    finish(1);
+});
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {}); // its terminal was closed
 
 const env = { ...process.env };
@@ -147,12 +151,10 @@ async function ownDisplay() {
         stdio: ["ignore", "ignore", "ignore", "pipe"],
         detached,
     });
+    ends.push(() => endOf(server));
     const display = `:${await new Promise((resolve) => server.stdio[3].once("data", (text) => resolve(String(text).trim())))}`;
     const manager = spawn("openbox", [], { env: { ...process.env, DISPLAY: display }, stdio: "ignore", detached });
-    ends.push(
-        () => endOf(server),
-        () => endOf(manager),
-    );
+    ends.push(() => endOf(manager));
     const picture = `${kept}/screen.png`;
     const timer = setInterval(async () => {
         await run("import", ["-display", display, "-window", "root", `${kept}/next.png`], "ignore").catch(() => {});
@@ -185,6 +187,6 @@ function endOf(child) {
 async function finish(code) {
     if (finishing) return;
     finishing = true;
-    for (const end of ends.splice(0).reverse()) await end();
+    while (ends.length) await ends.pop()(); // also what has begun meanwhile
     process.exit(code);
 }
