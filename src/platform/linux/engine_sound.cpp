@@ -45,11 +45,16 @@ bool end_lost_engine_sound(SoundServer& server, Processes& processes)
     auto process = engine_sound(processes);
     if (!process)
         return true;
-    auto clients = server.clients();
-    if (clients && std::ranges::find(*clients, *process) != clients->end())
-        return true;
-    if (!clients || age_of(*process) < connects_within)
-        return false;
+    for (;;) {
+        auto clients = server.clients();
+        if (!clients)
+            return false;
+        if (std::ranges::find(*clients, *process) != clients->end())
+            return true;
+        if (age_of(*process) >= connects_within)
+            break;
+        server.run_until([] { return false; }, Milliseconds(100)); // it may be about to connect
+    }
     processes.end(*process);
     return true;
 }

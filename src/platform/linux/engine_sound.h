@@ -6,7 +6,7 @@
 namespace pexlo {
 
 // One that knows only an earlier sound server never finds this one. It is ended, and the engine begins
-// another as soon as it is needed. False while that cannot be told yet.
+// another as soon as it is needed. False where the server does not answer.
 bool end_lost_engine_sound(SoundServer& server, Processes& processes);
 
 }
