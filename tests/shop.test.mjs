@@ -84,8 +84,8 @@ test("a link asks first; the game installs, is played, updates by its changed pi
     await main.seeAfter(() => main.click("dialog footer .danger"), "Drumlin was removed");
     assert.deepEqual(readdirSync(games, { recursive: true }).sort(), ["drumlin", "drumlin/saves", "drumlin/saves/visits.txt"]);
     await assert.rejects(main.invoke("play_game", { key }), /not installed/);
-    const listed = async () => (await main.invoke("library_local")).find((game) => game.key === key);
-    await until(async () => !(await listed()).installed, "the library to know");
+    const isListed = async () => (await main.invoke("library_local")).some((game) => game.key === key && game.installed);
+    await until(async () => !(await isListed()), "the library to know");
 });
 
 test("an update and a removal take what the build brought, and leave what the player made", async () => {
