@@ -327,7 +327,7 @@ test("without a sound server the tracks are silent; a recording outlasts a full 
     const silent = await quiet.fileOf(await quiet.save("clips_clip_now"));
     assert.deepEqual(await Promise.all([0, 1, 2].map((track) => pitches(silent, track))), [[], [], []]);
 
-    const [encoder] = await encodersOf(quiet.pexlo.pid);
+    const encoder = await until(async () => (await encodersOf(quiet.pexlo.pid))[0], "the encoder");
     // Stopped, it cannot notice by itself that its sound has ended.
     process.kill(encoder, "SIGSTOP");
     await quiet.pexlo.kill();

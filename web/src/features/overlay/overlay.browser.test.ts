@@ -35,6 +35,7 @@ it("keeps who is speaking at the chosen height while nobody else is drawn", asyn
         const settings = { ...DEFAULT_OVERLAY, ...chosen, onlySpeaking: true };
         await page.evaluate((settings) => Reflect.get(globalThis, "pexloEmit")("overlay:settings", settings), settings);
         await page.locator(`.place-${chosen.place}`).waitFor();
+        await page.waitForFunction(() => document.querySelectorAll(".person").length === 1);
         const { y, height } = (await person.boundingBox())!;
         heights.push(Math.floor((y + height / 2) / 158)); // in thirds
     }
