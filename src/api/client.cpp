@@ -114,7 +114,8 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
                      .stop = std::move(request.stop),
                      .longest_silence = request.longest_silence,
                      .trusted_certificates = trusted_certificates_};
-    if (!request.address.empty()) {
+    bool to_service = request.address.empty();
+    if (!to_service) {
         auto host = host_of(request.address);
         if (!host)
             return rejected(400);
@@ -149,6 +150,9 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
         return *std::move(answer);
     if (verdict.error().kind() != Error::Kind::Unpaired)
         return std::unexpected(verdict.error());
+    // A page for people comes from a firewall or a web front on the way: the session may still be good.
+    if (to_service && ascii_lower(answer->header("Content-Type").value_or("")).starts_with("text/html"))
+        return offline();
     if (request.unauthorized == Unauthorized::IsRejected)
         return rejected(403);
     return request.with_token ? refused(session) : unpaired();

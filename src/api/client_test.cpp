@@ -101,6 +101,10 @@ TEST_F(ApiTest, SignsOutOnceWhenTheServiceRefusesTheSession)
         return HttpAnswer{.status = 401};
     });
     EXPECT_EQ(text_of(api.send({.unauthorized = Unauthorized::SignsOut, .path = "/app/late"})), "offline");
+    // Something between this PC and the service refuses, with a page for people.
+    answer("GET /app/filtered", {.status = 403, .headers = {{"content-type", "text/HTML; charset=utf-8"}}});
+    for (auto unauthorized : {Unauthorized::SignsOut, Unauthorized::IsRejected})
+        EXPECT_EQ(text_of(api.send({.unauthorized = unauthorized, .path = "/app/filtered"})), "offline");
     EXPECT_TRUE(api.has_token());
     EXPECT_EQ(signed_out, 0);
 
