@@ -41,6 +41,8 @@ public:
     virtual std::size_t windows_of(std::span<const ProcessId> processes, bool close) = 0;
     // True while something runs in full screen, in front of which a notification would disturb.
     virtual bool full_screen() = 0;
+    // True while the screen is locked: whoever passes by reads what lies above that.
+    virtual bool locked() = 0;
 };
 
 }

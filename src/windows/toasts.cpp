@@ -251,9 +251,10 @@ void Toasts::watch(Place place, std::uint64_t generation, Flag drawn)
             note(fmt::format("{}: page up after {} ms (screen state {})", kind.label, (now - started).count(),
                              screen_state()));
         }
-        if (!up || now - *up < Seconds(kind.lifetime(style.copy().seconds)))
-            window->keep_on_top();
-        else
+        if (!up || now - *up < Seconds(kind.lifetime(style.copy().seconds))) {
+            if (!core_.system.desktop->locked())
+                window->keep_on_top();
+        } else
             core_.shell.post([this, place, generation, window] {
                 if (generations_[place] != generation)
                     return; // it shows something new since
@@ -265,7 +266,8 @@ void Toasts::watch(Place place, std::uint64_t generation, Flag drawn)
 
 bool Toasts::blocked() const
 {
-    return !style.copy().over_games && core_.system.desktop->full_screen();
+    return core_.system.desktop->locked() ||
+           (!style.copy().over_games && core_.system.desktop->full_screen());
 }
 
 // One wait for all the messages that come while a game fills the screen: the last of them is shown.

@@ -28,7 +28,7 @@ public:
     explicit Toasts(Core& core);
 
     void show_friend_playing(FriendPlaying content);
-    void show_message(MessageToast content); // waits for the end of a game that fills the screen
+    void show_message(MessageToast content); // waits until the screen is free for it
     void fit_message(double height);         // on the window thread
     void show_clip();
     void show_call();
@@ -39,7 +39,7 @@ public:
     // It belongs to the PC and lasts: only the main page tells it, and that may never be opened in a run.
     void keep_style(NotificationStyle chosen);
 
-    // A game fills the screen, and the person wants nothing above it.
+    // A game fills the screen, and the person wants nothing above it; or the screen is locked.
     bool blocked() const;
 
     // What the notes' pages ask for.

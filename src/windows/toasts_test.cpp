@@ -156,6 +156,31 @@ TEST_F(ToastsTest, AGameThatFillsTheScreenIsNotDisturbedAgainstThePersonsWish)
     EXPECT_EQ(core.toasts->message.copy()->text, "two");
 }
 
+// Whoever passes by would read it.
+TEST_F(ToastsTest, NoNoteComesOrRisesAboveALockedScreen)
+{
+    core.toasts->show_clip();
+    auto note = shell.window("clip-toast");
+    auto rises = [&] {
+        clock->await_sleepers(1);
+        clock->advance(Milliseconds(400));
+        clock->await_sleepers(1);
+        return std::exchange(note->raised, 0) > 0;
+    };
+    EXPECT_TRUE(rises());
+    pc.desktop->is_locked = true;
+    EXPECT_FALSE(rises());
+    core.toasts->show_friend_playing({});
+    core.toasts->show_message({});
+    EXPECT_FALSE(shell.window("toast") || shell.window("message-toast"));
+
+    clock->await_sleepers(2);
+    pc.desktop->is_locked = false;
+    clock->advance(Seconds(3));
+    clock->await_sleepers(2);
+    EXPECT_TRUE(shell.window("message-toast"));
+}
+
 TEST_F(ToastsTest, AWaitingMessageGoesWithItsAccount)
 {
     core.toasts->style.set({.over_games = false});

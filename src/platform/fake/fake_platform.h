@@ -186,6 +186,7 @@ public:
         return count;
     }
     bool full_screen() override { return in_full_screen; }
+    bool locked() override { return is_locked; }
 
     std::optional<ProcessId> foreground;
     FrontWindow::Area front_area{0, 0, 1920, 1080};
@@ -194,7 +195,7 @@ public:
     std::uint32_t idle = 0;
     std::set<ProcessId> with_window;
     std::vector<ProcessId> asked_to_close;
-    bool in_full_screen = false;
+    bool in_full_screen = false, is_locked = false;
 };
 
 class FakeOpener final : public Opener {

@@ -8,20 +8,6 @@ namespace {
 
 constexpr auto accessible = "org.a11y.atspi.Accessible";
 
-Bus connect_to(const std::string& address)
-{
-    constexpr auto flags = GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                                G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-    auto* connection =
-        g_dbus_connection_new_for_address_sync(address.c_str(), flags, nullptr, nullptr, nullptr);
-    if (!connection)
-        return nullptr;
-    return Bus(connection, [](GDBusConnection* connection) {
-        g_dbus_connection_close_sync(connection, nullptr, nullptr);
-        g_object_unref(connection);
-    });
-}
-
 std::optional<Role> role_in(const Reply& reply)
 {
     return value_in<guint32>(reply, "(u)").transform([](guint32 role) { return Role{role}; });
@@ -71,17 +57,13 @@ std::optional<std::string> text_in(const Reply& reply)
 Bus connect_to_bus()
 {
     if (const char* address = std::getenv("AT_SPI_BUS_ADDRESS"))
-        return connect_to(address);
-    const char* address = std::getenv("DBUS_SESSION_BUS_ADDRESS");
-    const char* runtime = std::getenv("XDG_RUNTIME_DIR");
-    auto session = address   ? connect_to(address)
-                   : runtime ? connect_to(std::string("unix:path=") + runtime + "/bus")
-                             : nullptr;
+        return connect_to_message_bus(address);
+    auto session = connect_to_session_bus();
     if (!session)
         return nullptr;
     auto found =
         text_in(Asker(session).ask({"org.a11y.Bus", "/org/a11y/bus"}, {"org.a11y.Bus", "GetAddress", "(s)"}));
-    return found ? connect_to(*found) : nullptr;
+    return found ? connect_to_message_bus(*found) : nullptr;
 }
 
 Reply Asker::ask(const Node& node, const Question& question, GVariant* arguments, int time_limit)

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include <gio/gio.h>
+#include "platform/linux/session_bus.h"
 
 namespace pexlo::atspi {
 
@@ -50,8 +50,6 @@ std::optional<T> value_in(const Reply& reply, const char* format)
     return value;
 }
 std::optional<std::string> text_in(const Reply& reply);
-
-using Bus = std::shared_ptr<GDBusConnection>;
 
 // Null where the bus does not run. Nothing is started for it: without it no program speaks there.
 Bus connect_to_bus();

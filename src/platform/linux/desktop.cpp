@@ -7,6 +7,7 @@
 
 #include "base/thread_name.h"
 #include "platform/linux/services.h"
+#include "platform/linux/session_bus.h"
 #include "platform/linux/x_capture.h"
 
 namespace pexlo {
@@ -31,6 +32,27 @@ bool activate(const XServer& server, xcb_window_t window)
     // A window manager that did not notice the keyboard's absence would leave it where it is.
     return server.happened(xcb_set_input_focus_checked(server.connection(), XCB_INPUT_FOCUS_POINTER_ROOT,
                                                        window, XCB_CURRENT_TIME));
+}
+
+// Each desktop's locker has a name of its own. None is started by the question.
+bool a_desktops_locker_is_active()
+{
+    auto bus = connect_to_session_bus();
+    if (!bus)
+        return false;
+    for (std::string desktop : {"cinnamon", "freedesktop", "gnome", "mate", "xfce"}) {
+        auto name = "org." + desktop + ".ScreenSaver", path = "/org/" + desktop + "/ScreenSaver";
+        constexpr int patience = 300; // milliseconds
+        g_autoptr(GVariant) answer = g_dbus_connection_call_sync(
+            bus.get(), name.c_str(), path.c_str(), name.c_str(), "GetActive", nullptr, G_VARIANT_TYPE("(b)"),
+            G_DBUS_CALL_FLAGS_NO_AUTO_START, patience, nullptr, nullptr);
+        gboolean active = false;
+        if (answer)
+            g_variant_get(answer, "(b)", &active);
+        if (active)
+            return true;
+    }
+    return false;
 }
 
 class LinuxDesktop final : public Desktop {
@@ -137,6 +159,14 @@ public:
                 return false;
             auto states = server.property(*window, "_NET_WM_STATE");
             return std::ranges::find(states, server.atom("_NET_WM_STATE_FULLSCREEN")) != states.end();
+        });
+    }
+
+    bool locked() override
+    {
+        return a_desktops_locker_is_active() || server_.ask([](const XServer& server) {
+            auto status = server.property(server.screen().root, "_SCREENSAVER_STATUS"); // XScreenSaver's
+            return !status.empty() && status[0] != 0;
         });
     }
 

@@ -25,6 +25,10 @@ TEST_F(DesktopTest, KnowsWhoseWindowIsInFrontAndAsksItToClose)
     changes.acquire();
     EXPECT_EQ(desktop->front_window().value().area, (FrontWindow::Area{3, 4, 9, 8}));
     EXPECT_TRUE(desktop->full_screen());
+    EXPECT_FALSE(desktop->locked());
+    set(root, "_SCREENSAVER_STATUS", XCB_ATOM_INTEGER, atom("LOCK"));
+    finish();
+    EXPECT_TRUE(desktop->locked());
     EXPECT_EQ(desktop->windows_of(std::vector{own}, true), 0); // it is not on the screen yet
 
     xcb_map_window(x, window);
