@@ -11,12 +11,14 @@
 #include <libsecret/secret.h>
 
 #include "base/files.h"
+#include "base/folder.h"
 #include "base/guarded.h"
 #include "base/log.h"
 #include "base/record.h"
 #include "base/text.h"
 #include "crypto/crypto.h"
 #include "platform/linux/services.h"
+#include "platform/linux/session_bus.h"
 
 namespace pexlo {
 
@@ -26,7 +28,7 @@ namespace {
 class Keyring {
 public:
     explicit Keyring(const Path& folder);
-    static bool runs();
+    bool runs();
     Result<std::optional<Secret>> read(std::string_view name);
     bool takes_without_asking();
     bool write(std::string_view name, const Secret& secret);
@@ -37,8 +39,11 @@ public:
 private:
     using Items = std::unique_ptr<GList, void (*)(GList*)>;
     std::optional<Items> find(std::string_view name, int how);
+    void start_kde_wallet() const;
+    bool is_known_to_gnome() const;
 
     std::string folder_;    // each data folder has entries of its own
+    Path gnome_keyrings_;   // where that desktop's keyring keeps its files
     bool declined_ = false; // the person cancelled the question
 };
 
@@ -89,7 +94,7 @@ public:
                 return std::nullopt; // whatever the keyring is being asked
             turn.lock();
         }
-        bool runs = Keyring::runs();
+        bool runs = keyring_.runs();
         auto left_over = file_.lock()->removed();
         for (const auto& each : left_over)
             if (runs && keyring_.remove(each))
@@ -113,7 +118,7 @@ public:
         }
         if (!is_newest(wish))
             return {};
-        bool runs = Keyring::runs();
+        bool runs = keyring_.runs();
         if (runs && !keyring_.takes_without_asking())
             (void)keep_in_file();
         if (runs && keyring_.write(name, secret))
@@ -138,7 +143,7 @@ public:
         }
         if (!is_newest(wish))
             return removed;
-        bool runs = Keyring::runs();
+        bool runs = keyring_.runs();
         if (runs && !keyring_.takes_without_asking())
             (void)note();
         auto from_keyring = runs ? keyring_.remove(name) : Result<>();
@@ -154,7 +159,7 @@ public:
     {
         std::unique_lock turn(turn_, std::try_to_lock);
         auto kept = file_.lock()->kept();
-        if (!turn || kept.empty() || !Keyring::runs())
+        if (!turn || kept.empty() || !keyring_.runs())
             return;
         for (const auto& name : kept)
             keyring_.remove_unlocked(name);
@@ -230,7 +235,7 @@ private:
     GError* error_ = nullptr;
 };
 
-Keyring::Keyring(const Path& folder)
+Keyring::Keyring(const Path& folder) : gnome_keyrings_(folder.parent_path() / "keyrings")
 {
     std::error_code failed;
     auto real = std::filesystem::weakly_canonical(folder, failed);
@@ -245,6 +250,7 @@ bool Keyring::runs()
     std::error_code failed;
     if (!address && !(runtime && std::filesystem::exists(Path(runtime) / "bus", failed)))
         return false;
+    start_kde_wallet();
     GError* error = nullptr;
     secret_service_disconnect(); // what the library still holds may be a keyring that has ended since
     auto* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, &error);
@@ -255,6 +261,35 @@ bool Keyring::runs()
     g_dbus_connection_set_exit_on_close(g_dbus_proxy_get_connection(G_DBUS_PROXY(service)), FALSE);
     g_object_unref(service);
     return true;
+}
+
+// The message bus starts GNOME's keyring by the name that all share, but KDE's wallet only by its own.
+// Whichever comes first is the session's: without this, what the wallet keeps would be looked for in the
+// other one. That one stays in use where it is the one that has our secrets.
+void Keyring::start_kde_wallet() const
+{
+    const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    if (!desktop || !std::string_view(desktop).contains("KDE") || is_known_to_gnome())
+        return;
+    auto bus = connect_to_session_bus();
+    constexpr int patience = 5000; // milliseconds
+    g_autoptr(GVariant) answer =
+        bus ? g_dbus_connection_call_sync(bus.get(), "org.kde.kwalletd5", "/modules/kwalletd5",
+                                          "org.kde.KWallet", "isEnabled", nullptr, nullptr,
+                                          G_DBUS_CALL_FLAGS_NONE, patience, nullptr, nullptr)
+            : nullptr;
+}
+
+// Its files are locked, but for a digest of what each secret is found by. One without a password is plain
+// text.
+bool Keyring::is_known_to_gnome() const
+{
+    std::unique_ptr<char, decltype([](char* text) { g_free(text); })> digest(
+        g_compute_checksum_for_string(G_CHECKSUM_MD5, folder_.c_str(), -1));
+    return std::ranges::any_of(folder_entries(gnome_keyrings_), [&](const FolderEntry& entry) {
+        auto text = read_file(gnome_keyrings_ / entry.name).value_or("");
+        return text.contains(digest.get()) || text.contains(folder_);
+    });
 }
 
 // The person is asked to unlock what is found, but not again and again: after a cancelled question it stays

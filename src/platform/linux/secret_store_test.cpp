@@ -68,6 +68,18 @@ public:
                    ? "printf secret | gnome-keyring-daemon --replace --unlock --components=secrets 2>&1"
                    : "gnome-keyring-daemon --replace --components=secrets 2>&1");
     }
+    Path data_folder() const { return folder_ / "net.pexlo.desktop"; }
+    // Whether that makes the message bus start this program.
+    bool starts(const std::string& name, const std::function<void()>& work)
+    {
+        auto started = folder_ / "started";
+        EXPECT_TRUE(
+            replace_file(folder_ / "dbus-1/services" / (name + ".service"),
+                         "[D-BUS Service]\nName=" + name + "\nExec=/usr/bin/touch " + started.string()));
+        std::filesystem::remove(started);
+        work();
+        return std::filesystem::exists(started);
+    }
     // New secrets go to one that is always open.
     void choose_open_keyring()
     {
@@ -205,6 +217,22 @@ TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
     EXPECT_EQ(read_text(*store, "device-token"), "token");
     std::filesystem::remove(folder / "secrets.json");
     EXPECT_EQ(read_text(*store, "device-token"), "(none)");
+}
+
+// The bus would start another keyring in its place, and what the wallet has would be gone.
+TEST(SecretStore, StartsKdesWalletFirstUnlessAnotherKeyringHasTheSecrets)
+{
+    DesktopSession session;
+    auto store = linux_secret_store(session.data_folder());
+    auto starts_wallet = [&] {
+        return session.starts("org.kde.kwalletd5", [&] { (void)store->read("device-token"); });
+    };
+    EXPECT_FALSE(starts_wallet());
+    Variable desktop("XDG_CURRENT_DESKTOP", "KDE");
+    EXPECT_TRUE(starts_wallet());
+    ASSERT_TRUE(store->write("device-token", Secret("token")));
+    session.start_keyring(DesktopSession::Locked);
+    EXPECT_FALSE(starts_wallet());
 }
 
 }
