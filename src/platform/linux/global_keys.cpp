@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bitset>
+#include <condition_variable>
 #include <list>
 #include <mutex>
 #include <thread>
@@ -221,6 +222,21 @@ public:
         tell_watchers();
     }
 
+    // Under Wayland nobody tells of a key that is let go at another kind of window. So while one counts as
+    // held, the server is asked whether it is. The lock is free meanwhile.
+    void look_for_releases(std::unique_lock<std::mutex>& lock, const std::stop_token& end)
+    {
+        while (!end.stop_requested()) {
+            some_are_down_.wait(lock, end, [this] { return down_.any(); });
+            some_are_down_.wait_for(lock, end, std::chrono::milliseconds(250), [] { return false; });
+            if (auto now = ask(xcb_query_keymap, xcb_query_keymap_reply))
+                for (std::size_t code = 0; code < down_.size(); ++code)
+                    if (!(now->keys[code / 8] >> (code % 8) & 1))
+                        note(code, false);
+            tell_watchers();
+        }
+    }
+
     void handle(const xcb_generic_event_t& event)
     {
         while (Owned<xcb_generic_event_t>(xcb_poll_for_event(grabber_.connection())))
@@ -303,6 +319,8 @@ private:
             return;
         down_[code] = is_down;
         pressed_in_rest_[code] = is_down && resting_;
+        if (is_down)
+            some_are_down_.notify_all();
     }
 
     void follow_layout()
@@ -338,6 +356,7 @@ private:
     std::uint32_t seen_at_ = 0;
     Layout layout_;
     Keys down_;
+    std::condition_variable_any some_are_down_;
     Keys pressed_in_rest_; // until they are let go: they were meant for somebody else
     std::list<Taken> taken_;
     std::list<Watched> watched_;
@@ -392,6 +411,12 @@ private:
                     keyboard_->handle(*event);
                 }
             });
+            if (is_wayland_session())
+                looker_ = std::jthread([this](const std::stop_token& end) {
+                    name_thread("pexlo-keys-up");
+                    std::unique_lock lock(mutex_);
+                    keyboard_->look_for_releases(lock, end);
+                });
         }
         return keyboard_->usable();
     }
@@ -407,7 +432,7 @@ private:
     // Also held while a key is told, so that nobody is called after letting go. Waiting for events is not.
     std::mutex mutex_;
     std::optional<Keyboard> keyboard_;
-    std::jthread listener_;
+    std::jthread listener_, looker_;
 };
 
 }

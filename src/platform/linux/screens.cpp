@@ -75,12 +75,6 @@ bool belongs_to_desktop(const XServer& server, xcb_window_t window)
     });
 }
 
-bool is_wayland_session()
-{
-    const char* type = std::getenv("XDG_SESSION_TYPE");
-    return type && std::string_view(type) == "wayland";
-}
-
 class LinuxScreens final : public Screens {
 public:
     std::vector<ScreenMonitor> monitors() override

@@ -174,4 +174,11 @@ bool XServer::has(xcb_extension_t* extension) const
     return known && known->present;
 }
 
+// Where a compositor is started from a console, the type stays "tty".
+bool is_wayland_session()
+{
+    const char* type = std::getenv("XDG_SESSION_TYPE");
+    return std::getenv("WAYLAND_DISPLAY") || (type && std::string_view(type) == "wayland");
+}
+
 }

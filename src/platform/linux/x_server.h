@@ -74,6 +74,10 @@ private:
     bool has_clients_ = false, has_idle_time_ = false;
 };
 
+// Then the X server has only some of the windows, no picture of the screen, and the keys only while one of
+// its own windows has the keyboard.
+bool is_wayland_session();
+
 // For questions that come again and again, from any thread. A server that went away is looked for again.
 class KeptXServer {
 public:
