@@ -23,6 +23,8 @@ namespace {
 using Formats = std::vector<std::pair<std::string_view, std::string_view>>; // name and content
 
 constexpr auto patience = std::chrono::seconds(2);
+constexpr auto too_soon_to_paste = std::chrono::milliseconds(500); // for a person
+constexpr std::string_view secret_mark = "x-kde-passwordManagerHint";
 constexpr std::uint16_t buffer = 16'384; // bytes that a connection keeps at most, each way
 
 class Selection {
@@ -67,6 +69,7 @@ public:
             std::scoped_lock lock(mutex_);
             offered_ = std::move(offered);
             owned_since_ = time;
+            offered_at_ = std::chrono::steady_clock::now();
         }
         xcb_set_selection_owner(connection(), window_, clipboard_, time);
         auto owner = server_.ask(xcb_get_selection_owner, xcb_get_selection_owner_reply, clipboard_);
@@ -137,6 +140,7 @@ private:
         timestamp_ = server_.atom("TIMESTAMP");
         nothing_ = server_.atom("PEXLO_NOTHING");
         place_ = server_.atom("PEXLO_PASTED");
+        mark_ = server_.atom(secret_mark);
         window_ = xcb_generate_id(connection());
         std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
         xcb_create_window(connection(), 0, window_, server_.screen().root, 0, 0, 1, 1, 0,
@@ -203,6 +207,13 @@ private:
         Owned<xcb_get_property_reply_t>(xcb_get_property_reply(connection(), asked, nullptr));
     }
 
+    // Some histories do not mind the mark of a secret. They read what is copied at once.
+    bool is_for_a_history(const xcb_selection_request_event_t& request) const
+    {
+        return offered_.contains(mark_) && request.target != mark_ && request.requestor != window_ &&
+               std::chrono::steady_clock::now() - offered_at_ < too_soon_to_paste;
+    }
+
     void hand_out(const xcb_selection_request_event_t& request)
     {
         auto place = request.property ? request.property : request.target;
@@ -217,7 +228,8 @@ private:
             put(XCB_ATOM_ATOM, 32, targets.size(), targets.data());
         } else if (request.target == timestamp_) {
             put(XCB_ATOM_INTEGER, 32, 1, &owned_since_);
-        } else if (auto format = offered_.find(request.target); format != offered_.end()) {
+        } else if (auto format = offered_.find(request.target);
+                   format != offered_.end() && !is_for_a_history(request)) {
             put(request.target, 8, format->second.size(), format->second.reveal().data());
         } else {
             place = XCB_NONE;
@@ -237,13 +249,15 @@ private:
     XServer server_;
     xcb_window_t window_ = XCB_NONE;
     xcb_atom_t clipboard_ = XCB_NONE, targets_ = XCB_NONE, timestamp_ = XCB_NONE, nothing_ = XCB_NONE,
-               place_ = XCB_NONE; // for what we paste ourselves
+               place_ = XCB_NONE, // for what we paste ourselves
+        mark_ = XCB_NONE;
     std::thread thread_;
 
     std::mutex mutex_; // for all below
     std::condition_variable heard_;
     std::map<xcb_atom_t, Secret> offered_;
     xcb_timestamp_t owned_since_ = 0;
+    std::chrono::steady_clock::time_point offered_at_;
     std::optional<std::uint32_t> told_time_, pasted_, part_came_, forgotten_;
 };
 
@@ -261,9 +275,8 @@ public:
     Result<> copy_secret(const Secret& text) override
     {
         auto clear = text.reveal();
-        Formats formats = {{"UTF8_STRING", clear},
-                           {"text/plain;charset=utf-8", clear},
-                           {"x-kde-passwordManagerHint", "secret"}};
+        Formats formats = {
+            {"UTF8_STRING", clear}, {"text/plain;charset=utf-8", clear}, {secret_mark, "secret"}};
         // The formats of old programs have another encoding, which agrees only in ASCII.
         if (std::ranges::all_of(clear, [](unsigned char byte) { return byte < 0x80; }))
             formats.insert(formats.end(), {{"STRING", clear}, {"text/plain", clear}});

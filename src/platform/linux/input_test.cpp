@@ -1,5 +1,6 @@
 #include "platform/input.h"
 
+#include "base/clock.h"
 #include "platform/clipboard.h"
 #include "platform/linux/services.h"
 #include "platform/linux/x_server.h"
@@ -49,18 +50,34 @@ TEST_F(ClipboardTest, TakesBackOnlyWhatIsStillTheSecret)
         pclose(output);
         return text;
     };
+    auto paste_soon = [&] {
+        std::string text;
+        for (auto end = SystemClock().uptime() + Minutes(1); text.empty() && SystemClock().uptime() < end;)
+            text = paste();
+        return text;
+    };
     auto clipboard = linux_clipboard(), another_program = linux_clipboard();
     auto secret = Secret::copy_of("pässword");
 
-    ASSERT_TRUE(clipboard->copy_secret(secret));
-    EXPECT_EQ(paste(), "pässword");
+    // A history reads at once, whatever a text is marked as. On a busy PC it may come too late to show that.
+    std::string for_a_history;
+    Milliseconds begun;
+    do {
+        begun = SystemClock().uptime();
+        ASSERT_TRUE(clipboard->copy_secret(secret));
+        for_a_history = paste();
+    } while (SystemClock().uptime() - begun >= Milliseconds(500));
+    EXPECT_EQ(for_a_history, "");
     EXPECT_EQ(paste("x-kde-passwordManagerHint"), "secret");
+    EXPECT_EQ(paste_soon(), "pässword");
     ASSERT_TRUE(another_program->copy_secret(Secret::copy_of("pässword and more")));
+    EXPECT_EQ(paste_soon(), "pässword and more");
     clipboard->take_back(secret);
     EXPECT_EQ(paste(), "pässword and more");
 
     // As a clipboard manager does.
     ASSERT_TRUE(another_program->copy_secret(secret));
+    EXPECT_EQ(paste_soon(), "pässword");
     clipboard->take_back(secret);
     EXPECT_EQ(paste(), "");
 
