@@ -7,6 +7,7 @@
 #include "clips/clips.h"
 #include "clips/library/clip_files.h"
 #include "clips/recorder/film.h"
+#include "clips/recorder/recording.h"
 #include "core/app_state.h"
 #include "e2e/e2e.h"
 #include "files/outgoing.h"
@@ -80,7 +81,9 @@ Result<RecorderState> clips_recorder_state(Core& core)
         state.buffered = static_cast<std::uint32_t>(std::min(film->finished(), Seconds(600)).count());
     for (auto kind : clips.encoder.known_usable())
         state.encoders.push_back(clips.encoder.label(kind));
-    for (std::uint32_t index = 0; const auto& monitor : core.system.screens->monitors()) {
+    auto monitors = core.system.screens->monitors();
+    state.settings.monitor = monitor_number(monitors, state.settings);
+    for (std::uint32_t index = 0; const auto& monitor : monitors) {
         auto name = "Screen " + std::to_string(index + 1) + (monitor.primary ? " (main)" : "");
         state.monitors.push_back(
             {index++, name, monitor.area.size.width, monitor.area.size.height, monitor.primary});

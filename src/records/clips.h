@@ -23,6 +23,7 @@ struct RecorderSettings {
     std::uint32_t fps = 60, height = 1080;
     RecorderQuality quality = RecorderQuality::Standard;
     std::uint32_t monitor = 0;
+    std::string monitorName; // of another than the main one: numbers change with what is the main one
     std::string clipKey = "Alt+F8", shotKey = "Alt+F7";
     bool gameAudio = true, discordAudio = true, mic = false;
     EncoderPreference encoder = EncoderPreference::Auto;
@@ -31,9 +32,9 @@ struct RecorderSettings {
     std::string folder;              // empty: the usual one
     RECORD_CITED(RecorderSettings, "Settings", DEFAULTED(enabled), DEFAULTED(when), DEFAULTED(seconds),
                  DEFAULTED(fps), DEFAULTED(height), DEFAULTED(quality), DEFAULTED(monitor),
-                 DEFAULTED(clipKey), DEFAULTED(shotKey), DEFAULTED(gameAudio), DEFAULTED(discordAudio),
-                 DEFAULTED(mic), DEFAULTED(encoder), DEFAULTED(popup), DEFAULTED(sound), DEFAULTED(medal),
-                 DEFAULTED(folder))
+                 DEFAULTED(monitorName), DEFAULTED(clipKey), DEFAULTED(shotKey), DEFAULTED(gameAudio),
+                 DEFAULTED(discordAudio), DEFAULTED(mic), DEFAULTED(encoder), DEFAULTED(popup),
+                 DEFAULTED(sound), DEFAULTED(medal), DEFAULTED(folder))
 };
 
 struct RecorderMonitor {

@@ -42,6 +42,9 @@ void Recorder::begin()
 {
     core_.run([this] {
         name_thread("pexlo-recorder");
+        // Earlier versions kept only its number.
+        if (auto kept = settings(); kept.monitor > 0 && kept.monitorName.empty())
+            (void)change_settings(kept);
         NewFile::discard_unfinished(unfinished_notes);
         discard(films_folder_);
         discard(work_folder);
@@ -58,6 +61,12 @@ void Recorder::begin()
 Result<> Recorder::change_settings(RecorderSettings settings)
 {
     settings = TRY(checked_settings(std::move(settings)));
+    auto monitors = core_.system.screens->monitors();
+    settings.monitorName = this->settings().monitorName;
+    if (settings.monitorName.empty() || settings.monitor != monitor_number(monitors, settings)) {
+        bool is_other = settings.monitor < monitors.size() && !monitors[settings.monitor].primary;
+        settings.monitorName = is_other ? monitors[settings.monitor].name : "";
+    }
     {
         std::scoped_lock one_at_a_time(saving_settings_);
         settings_.set(settings);

@@ -8,6 +8,7 @@
 #include "clips/clip_folder.h"
 #include "clips/clips_fixture.h"
 #include "clips/recorder/film.h"
+#include "clips/recorder/recording.h"
 #include "clips/recorder/settings.h"
 
 namespace pexlo {
@@ -101,6 +102,41 @@ TEST_F(RecorderTest, SettingsAreKeptWithinBoundsAndTakeTheirKeys)
     EXPECT_EQ(recorded_size({1366, 768}, {.height = 720}), (PixelSize{1280, 720}));
     EXPECT_EQ(recorded_size({1365, 767}, {.height = 1080}), (PixelSize{1364, 766}));
     EXPECT_EQ(recorded_kbps({2560, 1440}, {.quality = RecorderQuality::High}), 49'777);
+}
+
+TEST_F(RecorderTest, TheChosenMonitorStaysWhicheverIsTheMainOne)
+{
+    const ScreenMonitor desk{1, "DP-1", {0, 0, {640, 360}}}, tv{2, "HDMI-1", {640, 0, {640, 360}}};
+    settings.enabled = false;
+    auto plug = [&](std::vector<ScreenMonitor> monitors) {
+        monitors.front().primary = true;
+        screens->state.lock()->monitors = monitors;
+    };
+    auto recorded = [&] {
+        return recorded_monitor(*screens, recorder.settings())->x == tv.area.x ? tv.name : desk.name;
+    };
+    auto change_another_setting = [&] {
+        settings.monitor = monitor_number(screens->monitors(), recorder.settings()); // as the page was told
+        settings.sound = !settings.sound;
+        apply();
+    };
+    plug({desk, tv});
+    settings.monitor = 1;
+    apply();
+    EXPECT_EQ(recorded(), tv.name);
+    plug({tv, desk});
+    EXPECT_EQ(recorded(), tv.name);
+    change_another_setting();
+    plug({desk});
+    EXPECT_EQ(recorded(), desk.name);
+    change_another_setting();
+    plug({desk, tv});
+    EXPECT_EQ(recorded(), tv.name);
+
+    settings.monitor = 0;
+    apply();
+    plug({tv, desk});
+    EXPECT_EQ(recorded(), tv.name) << "the main one";
 }
 
 TEST_F(RecorderTest, TheKeysComeAndGoWithTheAccountAndTheAddOn)

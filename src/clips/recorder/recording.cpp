@@ -19,9 +19,18 @@ constexpr std::uint64_t most_waiting_bytes = 256 << 20; // of pictures before th
 
 }
 
-Result<ScreenArea> recorded_monitor(Screens& screens, std::uint32_t number)
+std::uint32_t monitor_number(const std::vector<ScreenMonitor>& monitors, const RecorderSettings& settings)
+{
+    if (settings.monitorName.empty())
+        return settings.monitor;
+    auto named = std::ranges::find(monitors, settings.monitorName, &ScreenMonitor::name);
+    return static_cast<std::uint32_t>(named - monitors.begin());
+}
+
+Result<ScreenArea> recorded_monitor(Screens& screens, const RecorderSettings& settings)
 {
     auto monitors = screens.monitors();
+    auto number = monitor_number(monitors, settings);
     if (monitors.empty())
         return said("No screen can be recorded.");
     if (number < monitors.size())
@@ -41,7 +50,7 @@ Result<std::unique_ptr<Recording>> Recording::start(Core& core, Encoder& encoder
                                                     const RecorderSettings& settings, Path folder)
 {
     auto kind = TRY(encoder.pick(settings.encoder));
-    auto area = TRY(recorded_monitor(*core.system.screens, settings.monitor));
+    auto area = TRY(recorded_monitor(*core.system.screens, settings));
     std::unique_ptr<Recording> recording(new Recording(core, settings, area, kind));
     for (auto [track, wanted] : {std::pair(TrackKind::Game, settings.gameAudio),
                                  {TrackKind::Discord, settings.discordAudio},
@@ -101,7 +110,7 @@ std::optional<std::string> Recording::watch()
 bool Recording::is_outdated(const RecorderSettings& settings)
 {
     return clock_was_set() || pc_has_slept() || stays_behind() || !records_alike(settings, settings_) ||
-           recorded_monitor(*core_.system.screens, settings.monitor) != area_;
+           recorded_monitor(*core_.system.screens, settings) != area_;
 }
 
 // Pictures are timed by the PC's clock and sound by counting.

@@ -7,8 +7,10 @@
 
 namespace pexlo {
 
-// The monitor with that number, else the main one.
-Result<ScreenArea> recorded_monitor(Screens& screens, std::uint32_t number);
+// The chosen monitor, else the main one.
+Result<ScreenArea> recorded_monitor(Screens& screens, const RecorderSettings& settings);
+// The one that the chosen monitor has among these; a further one while it is away.
+std::uint32_t monitor_number(const std::vector<ScreenMonitor>& monitors, const RecorderSettings& settings);
 Arguments screen_input(const Platform& system, ScreenArea area, std::uint32_t fps, bool with_pointer);
 
 // One run of ffmpeg, which films a monitor and its sounds.

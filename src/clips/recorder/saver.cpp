@@ -221,7 +221,7 @@ Result<Saver::Saved> Saver::take_screenshot()
     auto not_captured = [](const Error& why) {
         return failure_for_person("The screen could not be captured", why);
     };
-    auto monitor = recorded_monitor(*core_.system.screens, recorder_.settings().monitor);
+    auto monitor = recorded_monitor(*core_.system.screens, recorder_.settings());
     if (!monitor)
         return not_captured(monitor.error());
     auto playing = game();

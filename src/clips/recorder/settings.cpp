@@ -37,8 +37,8 @@ Result<RecorderSettings> checked_settings(RecorderSettings settings)
 bool records_alike(const RecorderSettings& a, const RecorderSettings& b)
 {
     auto shape = [](const RecorderSettings& of) {
-        return std::tie(of.enabled, of.when, of.fps, of.height, of.quality, of.monitor, of.gameAudio,
-                        of.discordAudio, of.mic, of.encoder);
+        return std::tie(of.enabled, of.when, of.fps, of.height, of.quality, of.gameAudio, of.discordAudio,
+                        of.mic, of.encoder);
     };
     return shape(a) == shape(b);
 }
