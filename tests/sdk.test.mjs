@@ -59,6 +59,7 @@ describe("games on the socket", () => {
         [service, desk] = await Promise.all([startService(), openDesk({ size: "1280x720" })]);
         await begin();
         await pexlo.signIn("mira");
+        await main.invoke("settings_set", { settings: { onboarded: true } }); // until then, friends see nothing
     });
     afterEach(() => games.splice(0).forEach((game) => game.leave()));
     after(async () => {

@@ -35,7 +35,7 @@ PresenceReports::PresenceReports(Core& core) : core_(core)
 {
     core.app->playing_changed.listen([this] { tell_game(); });
     core.app->settings_changed.listen([this](const Settings& before, const Settings& now) {
-        if (now.sharePresence == before.sharePresence)
+        if (now.sharePresence == before.sharePresence && now.onboarded == before.onboarded)
             return;
         share_known_ = false;
         hide_known_ = now.sharePresence;
@@ -106,6 +106,8 @@ void PresenceReports::repeat_choice()
     bool known = core_.app->settings.copy().sharePresence ? share_known_ : hide_known_;
     if (!known)
         tell_choice();
+    if (!game_known_)
+        send_game();
 }
 
 void PresenceReports::tell_choice()
@@ -114,17 +116,27 @@ void PresenceReports::tell_choice()
     std::scoped_lock lock(sending_);
     if (!core_.app->settings.copy().sharePresence)
         hide_known_ = !api.has_token() || tell(api, {{"clear", true}, {"forget", true}});
+    else if (!shares())
+        return;
     else if (auto game = shown_game())
         share_known_ = tell(api, *std::move(game));
     else
         share_known_ = tell(api, {{"clear", false}, {"forget", false}, {"share", true}});
 }
 
+// Until the first steps have asked, nothing is told: the person may have hidden themselves on another PC.
+bool PresenceReports::shares() const
+{
+    auto settings = core_.app->settings.copy();
+    return settings.sharePresence && settings.onboarded;
+}
+
 void PresenceReports::send_game()
 {
     std::scoped_lock lock(sending_);
-    if (core_.app->settings.copy().sharePresence)
-        (void)tell(*core_.api, shown_game().value_or(json{{"clear", true}}));
+    if (shares())
+        game_known_ =
+            !core_.api->has_token() || tell(*core_.api, shown_game().value_or(json{{"clear", true}}));
 }
 
 void PresenceReports::send_activity()
@@ -142,8 +154,10 @@ std::optional<json> PresenceReports::shown_game()
 {
     auto playing = core_.app->playing.copy();
     auto sdk = sdk_.copy();
+    // One that speaks through a bridge is no game of the library until it is noticed as being played.
     if (sdk && !(core_.store->show_playing("MANUAL:" + sdk_game_id(*sdk)) &&
-                 core_.store->show_playing(sdk->library_game)))
+                 (sdk->library_game.empty() ? core_.store->shows_all_called(sdk->name)
+                                            : core_.store->show_playing(sdk->library_game))))
         sdk.reset();
 
     if (!playing) {

@@ -19,11 +19,12 @@ public:
     void set_sdk(std::optional<SdkPresence> presence);
     void set_activity(std::optional<std::string> kind);
 
-    // Says again whether friends may see anything, unless the service accepted that already. Waits for the
-    // answer.
+    // Says again whether friends may see anything, and which game, unless the service accepted that already.
+    // Waits for the answer.
     void repeat_choice();
 
 private:
+    bool shares() const;
     void tell_choice();
     void send_game();
     void send_activity();
@@ -40,6 +41,7 @@ private:
     // Whether the service accepted the present choice. Hiding counts as known until it is chosen: who never
     // shared has nothing to be forgotten.
     std::atomic<bool> share_known_ = false, hide_known_ = true;
+    std::atomic<bool> game_known_ = true; // one that was hidden or has ended must not stay there
 };
 
 }

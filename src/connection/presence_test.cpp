@@ -16,6 +16,7 @@ protected:
     {
         service->answer("POST /presence", "", 204);
         service->answer("PUT /app/presence/activity", "", 204);
+        core->app->settings.lock()->onboarded = true;
     }
 
     void play(std::optional<std::string> key)
@@ -77,8 +78,15 @@ TEST_F(PresenceTest, FriendsSeeWhatThePersonShowsThem)
     play("STEAM:3");
     EXPECT_EQ(told(), hidden);
 
-    // A game that only its SDK tells of.
+    // It speaks through a bridge, by which nobody knows it, and is not noticed yet.
     play(std::nullopt);
+    auto bridged = sdk(false);
+    bridged.name = "FOO";
+    core->connection->presence->set_sdk(bridged);
+    EXPECT_EQ(told(), hidden);
+
+    // A game that only its SDK tells of.
+    core->connection->presence->set_sdk(sdk(true));
     EXPECT_EQ(told(), json({{"clear", false},
                             {"displayName", "Bar"},
                             {"externalId", "sdk:app"},
@@ -149,6 +157,49 @@ TEST_F(PresenceTest, AChoiceIsRepeatedUntilTheServiceAcceptsIt)
     play("STEAM:3");
     share(true);
     EXPECT_EQ(service->await("POST /presence").body(), shared);
+}
+
+// Whoever hid themselves on another PC stays hidden when they sign in here.
+TEST_F(PresenceTest, NothingIsToldBeforeTheFirstStepsHaveAsked)
+{
+    auto before_them = [this] {
+        core->app->settings.with([](Settings& settings) {
+            settings.sharePresence = true;
+            settings.onboarded = false;
+        });
+    };
+    play("STEAM:1:2");
+    for (bool shown : {true, false}) {
+        before_them();
+        core->app->change_settings([&](Settings& settings) {
+            settings.sharePresence = shown;
+            settings.onboarded = true;
+        });
+        EXPECT_EQ(service->await("POST /presence").body().contains("forget"), !shown);
+    }
+    before_them();
+    core->signed_in.emit();
+    core->app->playing_changed.emit();
+    core->connection->presence->repeat_choice();
+    end();
+    EXPECT_TRUE(service->take_all().empty());
+}
+
+// Else friends would see it until it fades.
+TEST_F(PresenceTest, AGameThatWasHiddenWhileTheServiceFailedIsTakenAwayLater)
+{
+    play("STEAM:3");
+    EXPECT_EQ(told()["externalId"], "3");
+    keep_to_myself("3");
+    service->answer("POST /presence", "", 503);
+    EXPECT_EQ(told(), hidden);
+    service->answer("POST /presence", "", 204);
+    auto& presence = *core->connection->presence;
+    presence.repeat_choice();
+    EXPECT_EQ(service->await("POST /presence").body(), shared);
+    EXPECT_EQ(service->await("POST /presence").body(), hidden);
+    presence.repeat_choice();
+    EXPECT_TRUE(service->take_all().empty());
 }
 
 TEST_F(PresenceTest, RefusedPresenceSignsNobodyOut)

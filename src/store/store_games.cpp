@@ -155,6 +155,13 @@ bool Store::show_playing(std::string_view key)
     return shown.value_or(true).value_or(true);
 }
 
+bool Store::shows_all_called(std::string_view name)
+{
+    auto shown = database_.lock()->value<bool>(
+        "SELECT show_playing FROM games WHERE name = ?1 COLLATE NOCASE ORDER BY show_playing", name);
+    return shown.value_or(true).value_or(true);
+}
+
 Result<> Store::replace_installed(const std::vector<ScannedGame>& games, std::int64_t now)
 {
     // Most scans find what the last one found: only what changed is written.
