@@ -1,6 +1,7 @@
 #include "platform/linux/sound_server.h"
 
 #include <charconv>
+#include <ranges>
 
 #include "base/folder.h"
 
@@ -92,18 +93,29 @@ int SoundServer::run_once(Milliseconds time)
 std::optional<std::vector<ProcessId>> SoundServer::clients()
 {
     struct Answer {
-        std::vector<ProcessId> clients;
+        std::map<std::uint32_t, ProcessId> clients;
         bool whole;
     } answer{};
     auto note = [](pa_context*, const pa_client_info* info, int end, void* to) {
         const char* told = info ? pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_ID) : nullptr;
         auto& [clients, whole] = *static_cast<Answer*>(to);
         if (told)
-            clients.push_back(number_in(told));
+            clients.emplace(info->index, number_in(told));
+        whole = end > 0;
+    };
+    auto leave_out = [](pa_context*, const pa_sink_input_info* info, int end, void* to) {
+        auto& [clients, whole] = *static_cast<Answer*>(to);
+        if (info)
+            clients.erase(info->client);
         whole = end > 0;
     };
     await(pa_context_get_client_info_list(context_, note, &answer));
-    return answer.whole ? std::optional(std::move(answer.clients)) : std::nullopt;
+    if (std::exchange(answer.whole, false))
+        await(pa_context_get_sink_input_info_list(context_, leave_out, &answer));
+    if (!answer.whole)
+        return std::nullopt;
+    auto processes = std::views::values(answer.clients);
+    return std::vector<ProcessId>(processes.begin(), processes.end());
 }
 
 std::vector<PlayedStream> SoundServer::played_streams()

@@ -42,7 +42,8 @@ public:
     // Whether it was done within that time. What has arrived already is taken in also when the time is 0.
     bool run_until(const std::function<bool()>& done, Milliseconds time);
 
-    // The processes that are connected to it; none when it does not answer.
+    // The processes that are connected to it, but for what only plays: the page's engine connects anew for
+    // each stream. None when it does not answer.
     std::optional<std::vector<ProcessId>> clients();
     std::vector<PlayedStream> played_streams();
     // The device that gives what the speakers play; none without speakers.
