@@ -44,6 +44,9 @@ public:
         std::filesystem::create_directories(data_, not_made);
         if (not_made)
             return no_lock(not_made.value());
+        // Other users stay out: among others, ffmpeg writes the recorded screen and microphone there for all
+        // to read.
+        std::filesystem::permissions(data_, std::filesystem::perms::owner_all, not_made);
         if (folder_ = Descriptor(open(data_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)); folder_ < 0)
             return no_lock(errno);
         if (lock_ = Descriptor(openat(folder_, lock_name, O_RDWR | O_CREAT | O_CLOEXEC, 0600)); lock_ < 0)

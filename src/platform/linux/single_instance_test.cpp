@@ -16,6 +16,7 @@ TEST(SingleInstance, LaterStartsReachTheFirstOneUntilItEnds)
     auto data = folder / std::string(150, 'r');
     auto first = linux_single_instance(data);
     ASSERT_TRUE(first->claim({}).value());
+    EXPECT_EQ(std::filesystem::status(data).permissions(), std::filesystem::perms::owner_all);
 
     // One comes before anybody listens, and waits.
     auto early =
