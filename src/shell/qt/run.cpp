@@ -9,6 +9,7 @@
 #include <QApplication>
 #include <QEventLoop>
 #include <QPixmap>
+#include <QSessionManager>
 #include <QSocketNotifier>
 #include <QTimer>
 
@@ -91,6 +92,30 @@ void end_on_signals(Shell& shell)
         std::signal(signal, [](int) { (void)!write(ends[1], "", 1); });
 }
 
+// When the person logs out, the toolkit would only close windows, and be refused: the desktop would wait for
+// the program and then cut it off. Nor does the desktop bring it back by itself at the next login, with its
+// window open.
+class SessionEnd : public QObject {
+public:
+    explicit SessionEnd(Shell& shell) : QObject(qApp), shell_(shell)
+    {
+        qApp->installEventFilter(this);
+        connect(qApp, &QGuiApplication::saveStateRequest, this,
+                [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); });
+    }
+
+    bool eventFilter(QObject* receiver, QEvent* event) override
+    {
+        if (receiver != qApp || event->type() != QEvent::Quit)
+            return false;
+        shell_.exit(0);
+        return true;
+    }
+
+private:
+    Shell& shell_;
+};
+
 // Whether everything ended in time. Threads may ask for a window until their very end, so this one goes on
 // answering.
 bool end_beside(std::function<void()> ending)
@@ -134,6 +159,7 @@ void run(Application application, char* program)
         QApplication::setPalette(dark());
         QtShell shell(application);
         end_on_signals(shell);
+        new SessionEnd(shell);
         if (auto ready = application.setup(shell); !ready) {
             log_warning("{} could not start: {}", application.name, ready.error().message());
             std::_Exit(1);
