@@ -2,6 +2,7 @@
 
 #include <QBitmap>
 #include <QCloseEvent>
+#include <QGuiApplication>
 #include <QScreen>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -191,9 +192,16 @@ void WindowFrame::load_outside_address()
 
 void WindowFrame::show_in_place()
 {
-    auto free = screen()->availableGeometry();
-    if (options_.resizable)
+    // The window was made at the desktop's upper left corner, where another monitor may stand than its own.
+    auto* monitor =
+        options_.position
+            ? QGuiApplication::screenAt(QPointF(options_.position->x, options_.position->y).toPoint())
+            : QGuiApplication::primaryScreen();
+    auto free = (monitor ? monitor : screen())->availableGeometry();
+    if (options_.resizable) {
+        setMinimumSize(minimumSize().boundedTo(free.size()));
         QWidget::resize(size().boundedTo(free.size())); // its title bar has to be within reach
+    }
     auto place = free.center() - rect().center();
     if (options_.position)
         place = QPointF(options_.position->x, options_.position->y).toPoint();
