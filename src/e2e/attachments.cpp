@@ -51,7 +51,7 @@ Result<ChatFile> upload(Core& core, Bytes sealed)
                                            .path = "/app/messages/files",
                                            .query = {{"name", "sealed.bin"}, {"sealed", "true"}},
                                            .body = RequestBody::bytes(std::move(sealed)),
-                                           .time_out = Seconds(300),
+                                           .time_out = Minutes(30),
                                            .explained = explained});
     if (!file && file.error() == rejected(413).error())
         return said("That file is larger than your plan allows.");
@@ -112,7 +112,7 @@ Result<Bytes> open_chat_file(Core& core, std::string_view id, std::size_t limit)
     bool sealed = load_sealed_file_record(core, id).has_value();
     auto answer = core.api->ask({.unauthorized = Unauthorized::SignsOut,
                                  .path = "/app/messages/files/" + url_encode(id),
-                                 .time_out = Seconds(300),
+                                 .time_out = Minutes(30),
                                  .most_bytes = sealed ? sealed_file_size(limit) : limit});
     if (!answer)
         return is_interruption(answer.error()) ? offline() : std::unexpected(answer.error());
