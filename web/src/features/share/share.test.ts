@@ -55,11 +55,11 @@ describe("the picker", () => {
     test("restarts every browser for a screen, and shares nothing when one fails", async () => {
         const { picker, chosen } = await open({ turnOffAcceleration: "1" });
         const lines: unknown[] = [];
-        let restarted = true;
+        let closes = false;
         native.answers.share_browser = ({ browser }) => {
             lines.push(picker.restarting.value);
-            if (browser === "edge") throw "said:Edge did not close.";
-            return { id: "w:9", title: "Back", restarted };
+            if (browser === "edge" && !closes) throw "said:Edge did not close.";
+            return { id: "w:9", title: "Back", restarted: true };
         };
         picker.select(sources[0]!);
         expect(picker.browserNames.value).toBe("Chrome and Edge");
@@ -70,16 +70,17 @@ describe("the picker", () => {
         await settle();
         expect([chosen, picker.problem.value, picker.selected.value]).toEqual([[], "Edge did not close.", null]);
 
-        picker.select(sources[3]!);
+        closes = true;
+        const back = source("w:9", "edge");
+        picker.select(sources[2]!);
         await picker.share();
-        expect(picker.asking.value).toBe(true);
+        native.answers.share_sources = () => [...sources, back];
         await picker.share();
-        expect(asked("share_browser").at(-1)).toEqual({ browser: "chrome", title: "Title of w:3" });
-        expect(chosen[0]!.source).toMatchObject({ id: "w:9", title: "Back" });
-
-        restarted = false;
-        for (let press = 0; press < 2; press++) await picker.share();
-        expect(chosen[1]!.source).toEqual(sources[3]);
+        expect(asked("share_browser").at(-1)).toEqual({ browser: "edge", title: "Title of w:2" });
+        // Another window of that title may have come: it is seen first, and then shared without a further restart.
+        expect([chosen, picker.isBack.value, picker.selected.value]).toEqual([[], true, back]);
+        await picker.share();
+        expect(chosen[0]!.source).toEqual(back);
     });
 });
 

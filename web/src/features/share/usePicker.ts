@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, shallowRef, watch } from "vue";
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from "vue";
 import { invoke, type ShareSource } from "@/bridge";
 import { errorText } from "@/text/errors";
 import { LINES, storedChoices, type ShareChoice } from "./choices";
@@ -15,7 +15,9 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
     const selectedId = ref<string | null>(null);
     const asking = ref(false); // whether the browsers may restart: they lose what is not saved, and their downloads
     const restarting = ref<string | null>(null);
+    const isBack = ref(false); // the chosen window, after its browser's restart
     const problem = ref<string | null>(null);
+    const accelerationIsOff = reactive(new Set<string>());
     let loading = false;
     let closed = false;
 
@@ -27,14 +29,16 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
     // A screen shows the windows of all of them.
     const browsers = computed(() => {
         const shown = selected.value?.kind === "screen" ? sources.value! : [selected.value];
-        return [...new Set(shown.flatMap((source) => source?.browser ?? []))];
+        return [...new Set(shown.flatMap((source) => source?.browser ?? []))].filter((one) => !accelerationIsOff.has(one));
     });
     const browserNames = computed(() => {
         const names = browsers.value.map(nameOf);
         return names.length > 1 ? `${names.slice(0, -1).join(", ")} and ${names.at(-1)}` : (names[0] ?? "");
     });
 
-    watch([selectedId, choices.turnOffAcceleration, browserNames], () => (asking.value = false), { flush: "sync" });
+    watch([selectedId, choices.turnOffAcceleration, browserNames], () => (asking.value = isBack.value = false), {
+        flush: "sync",
+    });
 
     async function load() {
         if (loading) return;
@@ -63,14 +67,15 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
     }
 
     async function share() {
-        let source = selected.value;
+        const source = selected.value;
         if (!source || restarting.value) return;
         const restarts = choices.turnOffAcceleration.value === "1" && browsers.value.length > 0;
         if (restarts && !asking.value) return void (asking.value = true);
         asking.value = false;
         problem.value = null;
+        let returned: string | null = null;
         try {
-            if (restarts) source = await restartBrowsers(source, browsers.value);
+            if (restarts) returned = await restartBrowsers(source, browsers.value);
         } catch (failure) {
             problem.value = errorText(failure);
             // After a restart, another window may bear the id of a listed one.
@@ -80,20 +85,28 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
         } finally {
             restarting.value = null;
         }
+        if (returned) {
+            // In place of a private window, one of the same title may have come: the person sees it first.
+            [selectedId.value, sources.value] = [returned, null];
+            await load();
+            isBack.value = !!selected.value;
+            return;
+        }
         if (!closed) choose({ source, quality: LINES[lines.value] + choices.fps.value, sound: choices.sound.value === "1" });
     }
 
-    // The window of a browser that had to restart comes back as another one.
+    // The window of a browser that had to restart comes back as another one: gives which.
     async function restartBrowsers(source: ShareSource, all: string[]) {
         const isWindow = source.kind === "window";
         for (const [i, browser] of all.entries()) {
             if (closed) break;
             const position = all.length > 1 ? ` (${i + 1} of ${all.length})` : "";
             restarting.value = `Restarting ${nameOf(browser)}… its tabs come back in a moment.${position}`;
-            const { id, title, restarted } = await invoke("share_browser", { browser, title: isWindow ? source.title : "" });
-            if (isWindow && restarted) source = { ...source, id, title };
+            const { id, restarted } = await invoke("share_browser", { browser, title: isWindow ? source.title : "" });
+            accelerationIsOff.add(browser);
+            if (isWindow && restarted) return id;
         }
-        return source;
+        return null;
     }
 
     void load();
@@ -115,6 +128,7 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
         browserNames,
         asking,
         restarting,
+        isBack,
         problem,
         loadAgain,
         select,
