@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { GameCard, LibraryGame, OfferRow, WishlistGame } from "@/bridge";
 import { mergeLibrary } from "./entries";
 import { filterEntries, readChoices, sortEntries } from "./filter";
@@ -157,12 +157,13 @@ it("reads a stored filter soundly", () => {
 
 it.each([
     [{ released: false, releaseDate: null }, "Not out yet"],
-    [{ released: false, releaseDate: "2027-03-18" }, expect.stringMatching(/^Out .*2027/)],
+    [{ released: false, releaseDate: "2027-03-18" }, expect.stringMatching(/^Out .*18.*2027/)],
     [{ priceCents: null }, "No price yet"],
     [{ priceCents: 0 }, "Free to play"],
     [{ priceCents: 2000 }, expect.stringMatching(/^\D*20\D*$/)],
     [{ priceCents: 1799, discount: 40 }, expect.stringMatching(/17.99.* · −40 %$/)],
 ])("says what a wanted game costs: %j", (game, text) => {
+    vi.stubEnv("TZ", "America/New_York"); // where it is still the day before
     const wanted = { released: true, releaseDate: "2024-01-01", priceCents: 999, currency: "EUR", discount: 0, ...game };
     expect(priceText(wanted as WishlistGame)).toEqual(text);
 });

@@ -72,7 +72,7 @@ export function sortWishlist(items: WishlistGame[]) {
 export function priceText({ released, releaseDate, priceCents, currency, discount }: WishlistGame) {
     if (!released) {
         if (!releaseDate) return "Not out yet";
-        return `Out ${new Date(releaseDate).toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" })}`;
+        return `Out ${new Date(releaseDate).toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric", timeZone: "UTC" })}`;
     }
     if (priceCents === null) return "No price yet";
     if (priceCents === 0) return "Free to play";
