@@ -5,7 +5,7 @@
 //     node scripts/run.mjs [--pcs 2 | https://…]
 
 import { execFile, spawn } from "node:child_process";
-import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { get } from "node:https";
 import { createServer } from "node:net";
 import { createInterface } from "node:readline";
@@ -93,7 +93,8 @@ async function windowOf({ pid, ended }, other) {
     ended.then(() => (owner = []));
     for (const end = Date.now() + 20_000; Date.now() < end; await pause(200)) {
         const windows = await askDesktop("search", "--all", "--onlyvisible", ...owner, "--name", "^Pexlo$");
-        const window = windows.find((window) => window !== other);
+        // Its first one: a card that asks for a rating is called Pexlo as well.
+        const window = windows.sort((a, b) => a - b).find((window) => window !== other);
         if (window) return window;
     }
     return null;
@@ -107,24 +108,30 @@ function askDesktop(...question) {
     );
 }
 
-// Always at the same port where that is free: the pictures that Pexlo remembers have it in their addresses.
+// Always at the same port where that is free: it belongs to the address that Pexlo is signed in at.
 async function ownService() {
+    const lastPort = `${kept}/port`;
+    const port = existsSync(lastPort) ? readFileSync(lastPort, "utf8") : "8443";
     const free = await new Promise((resolve) => {
         const probe = createServer()
             .on("error", () => resolve(false))
-            .listen(8443, "127.0.0.1", () => probe.close(() => resolve(true)));
+            .listen(port, "127.0.0.1", () => probe.close(() => resolve(true)));
     });
     // In another terminal `make run` has one for the same people already.
     const there = !free && existsSync(noticeFile) && JSON.parse(readFileSync(noticeFile, "utf8"));
     if (there && there.ca === `${kept}/service/ca.pem` && (await answers(there))) return there;
     const server = spawn(
         process.execPath,
-        [`${root}service/main.mjs`, "--port", free ? "8443" : "0", "--data", `${kept}/service`],
+        [`${root}service/main.mjs`, "--port", free ? port : "0", "--data", `${kept}/service`],
         { stdio: ["ignore", "pipe", "inherit"], detached },
     );
     ends.push(() => endOf(server));
     return new Promise((resolve, reject) => {
-        server.stdout.once("data", (line) => resolve(JSON.parse(line)));
+        server.stdout.once("data", (line) => {
+            const service = JSON.parse(line);
+            writeFileSync(lastPort, new URL(service.origin).port);
+            resolve(service);
+        });
         server.on("exit", (code) => reject(new Error(`The service ended with ${code}.`)));
     });
 }
@@ -141,7 +148,8 @@ function answers({ link, ca }) {
 // The settings of a PC that lies in that folder.
 async function samplePc(folder) {
     const pc = `${folder}/pc`;
-    if (!existsSync(pc)) await run(`${root}tests/pc/make.sh`, [pc]);
+    // What is written last: the first start may have been ended meanwhile.
+    if (!existsSync(`${pc}/user.reg`)) await run(`${root}tests/pc/make.sh`, [pc]);
     return { PEXLO_PC: pc, PEXLO_AUTOSTART: `${folder}/autostart`, XDG_DATA_HOME: `${folder}/data` };
 }
 

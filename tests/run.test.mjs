@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -56,8 +56,10 @@ before(() => {
 });
 
 test("a second PC that is started in another terminal meets the first one at its service", async () => {
+    mkdirSync(join(folder, ".run/pc/dosdevices"), { recursive: true }); // the very first start was ended there
     const [service] = await within(servicesOf(1), "the first PC");
     assert.match(service, /^https:/);
+    assert.ok(existsSync(join(folder, ".run/pc/user.reg")), "the sample PC is whole");
     assert.deepEqual(await within(servicesOf(2), "both PCs"), [service, service]);
 });
 
@@ -78,4 +80,5 @@ test("a service that is left over from a folder that was removed is not trusted,
     run.kill("SIGHUP");
     await within(once(run, "exit"), "its end");
     assert.equal(await answers(service), false);
+    assert.deepEqual(await within(servicesOf(1), "the next start"), [service], "Pexlo is signed in at that address");
 });
