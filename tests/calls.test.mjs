@@ -365,7 +365,25 @@ test("a call finds the microphone again after the sound server was restarted, al
     await Promise.all([kora.hears(MIRAS), mira.hears(KORAS)]);
     await press(next, "Hang up");
     assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
+
+    // What plays has found the new server. What listens has not.
+    await restart();
+    await mira.main.evaluate((silence) => (globalThis.clip = new Audio(silence)).play(), silenceOf(60));
+    const [last] = await connect(mira, kora);
+    await Promise.all([kora.hears(MIRAS), mira.hears(KORAS)]);
+    await press(last, "Hang up");
+    assert.deepEqual(await recordsAfterwards(), ["mira ended"]);
+    await mira.main.evaluate("clip.pause()");
 });
+
+function silenceOf(seconds) {
+    const rate = 8000;
+    const wav = Buffer.alloc(44 + seconds * rate, 128);
+    ["RIFF", wav.length - 8, "WAVE", "fmt ", 16, 0x10001, rate, rate, 0x80001, "data", seconds * rate].forEach((word, i) =>
+        typeof word === "string" ? wav.write(word, 4 * i) : wav.writeUInt32LE(word, 4 * i),
+    );
+    return `data:audio/wav;base64,${wav.toString("base64")}`;
+}
 
 test("without the service, a microphone or a sound server the window says so", async () => {
     async function problem(text) {
