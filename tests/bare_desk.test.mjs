@@ -57,6 +57,15 @@ test("a window that the person asks for comes in front of the program they typed
     await (await pexlo.window("chat-kora")).invoke("window_control", { action: "close" }).catch(() => {});
 });
 
+test("the main window fits into a small screen", async (t) => {
+    const small = await openDesk({ size: "800x560" });
+    t.after(small.close);
+    const other = await start({ desk: small });
+    t.after(other.stop);
+    const main = await other.window("main");
+    await until(async () => (await main.evaluate("`${innerWidth} x ${innerHeight}`")) === "800 x 560", "its size");
+});
+
 test("without a display the program says so", async () => {
     await assert.rejects(start({ env: { DISPLAY: ":none" } }), /ended at its start with 1:\nPexlo finds no display: [^\n]+\n$/);
 });
