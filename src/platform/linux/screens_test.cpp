@@ -184,6 +184,17 @@ TEST_F(ScreensTest, AMonitorsCaptureFollowsClicksOnRequest)
     EXPECT_TRUE(colours_of(next_picture(*capture)).contains(green));
 }
 
+// Its pictures would be black.
+TEST_F(ScreensTest, UnderWaylandNoMonitorCanBeSeen)
+{
+    EXPECT_EQ(screens->monitors().size(), 1);
+    for (auto [name, value] : {std::pair("XDG_SESSION_TYPE", "wayland"), {"WAYLAND_DISPLAY", "wayland-1"}}) {
+        setenv(name, value, 1);
+        EXPECT_THAT(screens->monitors(), testing::IsEmpty()) << name;
+        unsetenv(name);
+    }
+}
+
 }
 
 }
