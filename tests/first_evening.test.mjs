@@ -51,6 +51,28 @@ test("takes the first steps into the library", async () => {
     assert.equal((await main.invoke("app_state")).settings.onboarded, true);
 });
 
+test("the pages of games that were looked at do not pile up in memory", async () => {
+    const engine = await main.page.createCDPSession();
+    // By the page's own means: what the test gets hold of would stay, too.
+    const look = async (game) => {
+        await main.evaluate((game) => document.querySelectorAll("[data-cell] [data-focus]")[game].click(), game);
+        await main.page.waitForFunction(() => !!document.querySelector(".screenshots"));
+        await main.evaluate(() => {
+            document.querySelector(".screenshots button").focus({ preventScroll: true });
+            [...document.querySelectorAll("nav button")].find((button) => button.textContent.trim() === "Library").click();
+        });
+        await main.page.waitForFunction(() => !document.querySelector(".screenshots"));
+    };
+    const kept = async (from, to) => {
+        for (let game = from; game < to; game++) await look(game);
+        await engine.send("HeapProfiler.collectGarbage");
+        return (await main.page.metrics()).Nodes;
+    };
+    const first = await kept(0, 8); // the last eight are there for the way back
+    const more = (await kept(8, 15)) - first;
+    assert.ok(more < 2000, `${more} more elements`); // one page has about 500
+});
+
 test("plays a game, rates it and closes it", async () => {
     await main.type("input[placeholder='Find in the library']", "Glimmerhaul");
     await main.click("[data-cell] [data-focus]");

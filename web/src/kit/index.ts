@@ -29,5 +29,6 @@ export { default as Toast } from "./Toast.vue";
 export { default as VirtualGrid } from "./VirtualGrid.vue";
 export { default as WindowBar } from "./WindowBar.vue";
 export { iconNamed } from "./icons";
+export { vLazy } from "./lazy";
 export { closeMenu, openMenu, type MenuEntry, type MenuItem } from "./menu";
 export { vTip } from "./tip";
