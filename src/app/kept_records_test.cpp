@@ -90,6 +90,8 @@ TEST(KeptRecords, ReadWhatEarlierVersionsWrote)
             "height":720,"quality":"high","monitor":1,"clipKey":"F5","shotKey":"F6","gameAudio":false,
             "discordAudio":false,"mic":true,"encoder":"software","popup":false,"sound":false,"medal":true,
             "folder":"Z:\\clips"})"},
+        {"the recorder's settings, with a monitor by its name", reread<RecorderSettings>,
+         R"({"enabled":true,"when":"always","seconds":60,"monitor":1,"monitorName":"HDMI-1"})"},
         {"clips.json", reread<ClipChoices>,
          R"({"custom":["Z:\\clips"],"disabled":["steam"],"favorites":["a.mp4"]})"},
         {"played_with.json", reread<std::vector<PlayedTogether>>,
