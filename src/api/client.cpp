@@ -38,6 +38,13 @@ std::optional<std::string> host_of(std::string_view address)
     return ascii_lower(address.substr(0, address.starts_with('[') ? address.find(']') : address.find(':')));
 }
 
+// A page for people comes from a firewall or a web front on the way, whatever its status. What it answers has
+// not reached the service.
+bool is_page(const HttpAnswer& answer)
+{
+    return ascii_lower(answer.header("Content-Type").value_or("")).starts_with("text/html");
+}
+
 std::optional<std::string> message_in(std::string_view body)
 {
     auto value = read_json(body);
@@ -81,8 +88,7 @@ void ApiClient::set_token(Secret token)
 
 Result<> ApiClient::send(Request request)
 {
-    TRY(exchange(std::move(request)));
-    return {};
+    return is_page(TRY(exchange(std::move(request)))) ? offline() : Result<>();
 }
 
 Result<HttpAnswer> ApiClient::ask(Request request)
@@ -150,8 +156,7 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
         return *std::move(answer);
     if (verdict.error().kind() != Error::Kind::Unpaired)
         return std::unexpected(verdict.error());
-    // A page for people comes from a firewall or a web front on the way: the session may still be good.
-    if (to_service && ascii_lower(answer->header("Content-Type").value_or("")).starts_with("text/html"))
+    if (to_service && is_page(*answer))
         return offline();
     if (request.unauthorized == Unauthorized::IsRejected)
         return rejected(403);

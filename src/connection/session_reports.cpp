@@ -91,7 +91,9 @@ SessionReports::Sent SessionReports::send_all()
             {.unauthorized = Unauthorized::SignsOut, .method = "POST", .path = "/sessions", .body = upload});
         if (!sent && sent.error().kind() == Error::Kind::Unpaired)
             return Sent::SignedOut;
-        if (!sent && sent.error().kind() == Error::Kind::Offline) {
+        // Another status is not about these sessions: a web front gives it while the service is away.
+        constexpr int refusals[] = {400, 409, 413, 422};
+        if (!sent && !std::ranges::count(refusals, sent.error().status())) {
             note(false);
             return Sent::Offline;
         }

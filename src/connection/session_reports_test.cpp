@@ -62,7 +62,12 @@ TEST_F(SessionReportsTest, AnHourWithoutTheServiceLosesNothing)
     std::vector<std::int64_t> tries; // seconds after the start
     auto away = [&](const HttpRequest&) -> std::optional<HttpAnswer> {
         tries.push_back(clock->uptime().count() / 1000);
-        return std::nullopt;
+        // Nobody answers, or a network that wants a sign-in, or a web front.
+        constexpr int statuses[] = {0, 200, 302, 404};
+        auto status = statuses[tries.size() % std::size(statuses)];
+        if (status == 0)
+            return std::nullopt;
+        return HttpAnswer{.status = status, .headers = {{"Content-Type", "text/html"}}};
     };
     service->answer("POST /sessions", away);
     play(230);
