@@ -62,6 +62,9 @@ Result<std::unique_ptr<Recording>> Recording::start(Core& core, Encoder& encoder
         labels.push_back(track->label());
     if (!make_folder(folder))
         return said("The folder for the recording could not be made.");
+    // ffmpeg writes for all to read. The folders above may be links, past the one that keeps other users out.
+    std::error_code ignored;
+    std::filesystem::permissions(folder, std::filesystem::perms::owner_all, ignored);
     recording->film_ = std::make_shared<Film>(std::move(folder), std::move(labels), recording->started_at_);
     // From inside the folder, so that nothing in its path can be taken for a pattern.
     recording->process_ = TRY(encoder.start({.arguments = recording->arguments(encoder),
