@@ -6,6 +6,7 @@
 #include "e2e/handover/handover.h"
 #include "e2e/keys/own_keys.h"
 #include "e2e/keys/peers.h"
+#include "platform/clipboard.h"
 #include "windows/windows.h"
 
 namespace pexlo {
@@ -40,6 +41,12 @@ Result<RecoveryKey> e2e_recovery_key(Core& core, const WindowPtr& window)
 {
     TRY(require_main_window(window));
     return recovery_key_view(core);
+}
+
+// Marked as a secret, which no page can do: clipboard histories would keep it on the disk.
+Result<> e2e_recovery_copy(Core& core, Secret key)
+{
+    return core.system.clipboard->copy_secret(key);
 }
 
 Result<> e2e_confirm_recovery(Core& core, const WindowPtr& window)
@@ -140,6 +147,7 @@ void add_e2e_commands(Commands& commands)
     commands.add("e2e_peer", e2e_peer);
     commands.add("e2e_peer_trust", e2e_peer_trust);
     commands.add("e2e_recovery_key", e2e_recovery_key);
+    commands.add("e2e_recovery_copy", e2e_recovery_copy);
     commands.add("e2e_confirm_recovery", e2e_confirm_recovery);
     commands.add("e2e_reset", e2e_reset);
     commands.add("e2e_restore", e2e_restore);

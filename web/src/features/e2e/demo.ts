@@ -37,6 +37,7 @@ if (asked === "asked")
 export const answers: DemoAnswers = {
     e2e_status: () => status,
     e2e_recovery_key: () => ({ key: RECOVERY_KEY, qr: codeOf(KEY_ROWS) }),
+    e2e_recovery_copy: () => null,
     e2e_confirm_recovery: () => (change({ recoveryPending: false, offerPhone: false }), null),
     e2e_reset: () => change({ state: "ready", recoveryPending: true, offerPhone: true, generation: status.generation + 1 }),
     e2e_restore({ key }) {
