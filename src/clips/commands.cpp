@@ -7,7 +7,6 @@
 #include "clips/clips.h"
 #include "clips/library/clip_files.h"
 #include "clips/recorder/film.h"
-#include "clips/recorder/recording.h"
 #include "core/app_state.h"
 #include "e2e/e2e.h"
 #include "files/outgoing.h"
@@ -67,7 +66,7 @@ Result<RecorderState> clips_recorder_state(Core& core)
                         .installing = clips.encoder.is_installing(),
                         .downloadBytes = clips.encoder.download_bytes(),
                         .error = status.error,
-                        .settings = clips.recorder.settings(),
+                        .settings = clips.recorder.settings_by_now(),
                         .clipKeyError = key_errors.clip,
                         .shotKeyError = key_errors.screenshot,
                         .discordRunning = discord_root(*core.system.processes).has_value(),
@@ -81,9 +80,7 @@ Result<RecorderState> clips_recorder_state(Core& core)
         state.buffered = static_cast<std::uint32_t>(std::min(film->finished(), Seconds(600)).count());
     for (auto kind : clips.encoder.known_usable())
         state.encoders.push_back(clips.encoder.label(kind));
-    auto monitors = core.system.screens->monitors();
-    state.settings.monitor = monitor_number(monitors, state.settings);
-    for (std::uint32_t index = 0; const auto& monitor : monitors) {
+    for (std::uint32_t index = 0; const auto& monitor : core.system.screens->monitors()) {
         auto name = "Screen " + std::to_string(index + 1) + (monitor.primary ? " (main)" : "");
         state.monitors.push_back(
             {index++, name, monitor.area.size.width, monitor.area.size.height, monitor.primary});

@@ -61,9 +61,10 @@ void Recorder::begin()
 Result<> Recorder::change_settings(RecorderSettings settings)
 {
     settings = TRY(checked_settings(std::move(settings)));
-    auto monitors = core_.system.screens->monitors();
-    settings.monitorName = this->settings().monitorName;
-    if (settings.monitorName.empty() || settings.monitor != monitor_number(monitors, settings)) {
+    auto before = this->settings();
+    settings.monitorName = before.monitorName;
+    if (settings.monitor != before.monitor || before.monitorName.empty()) {
+        auto monitors = core_.system.screens->monitors();
         bool is_other = settings.monitor < monitors.size() && !monitors[settings.monitor].primary;
         settings.monitorName = is_other ? monitors[settings.monitor].name : "";
     }
@@ -75,6 +76,15 @@ Result<> Recorder::change_settings(RecorderSettings settings)
     settings_changed.emit();
     wake();
     return {};
+}
+
+RecorderSettings Recorder::settings_by_now()
+{
+    auto monitors = core_.system.screens->monitors();
+    return settings_.with([&](RecorderSettings& settings) {
+        settings.monitor = monitor_number(monitors, settings);
+        return settings;
+    });
 }
 
 Path Recorder::output_folder() const

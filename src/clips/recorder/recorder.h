@@ -30,6 +30,8 @@ public:
     void begin();
 
     RecorderSettings settings() const { return settings_.copy(); }
+    // With the number that the chosen monitor has among today's.
+    RecorderSettings settings_by_now();
     Result<> change_settings(RecorderSettings settings);
     Signal<> settings_changed;
     Path output_folder() const;

@@ -115,23 +115,27 @@ TEST_F(RecorderTest, TheChosenMonitorStaysWhicheverIsTheMainOne)
     auto recorded = [&] {
         return recorded_monitor(*screens, recorder.settings())->x == tv.area.x ? tv.name : desk.name;
     };
-    auto change_another_setting = [&] {
-        settings.monitor = monitor_number(screens->monitors(), recorder.settings()); // as the page was told
+    auto page_asks = [&] { settings.monitor = recorder.settings_by_now().monitor; };
+    auto page_changes_another_setting = [&] {
         settings.sound = !settings.sound;
         apply();
     };
     plug({desk, tv});
     settings.monitor = 1;
     apply();
-    EXPECT_EQ(recorded(), tv.name);
     plug({tv, desk});
     EXPECT_EQ(recorded(), tv.name);
-    change_another_setting();
+    page_changes_another_setting(); // as it knew them before
+    EXPECT_EQ(recorded(), tv.name);
+    page_asks();
+    page_changes_another_setting();
     plug({desk});
     EXPECT_EQ(recorded(), desk.name);
-    change_another_setting();
+    page_asks();
+    page_changes_another_setting();
     plug({desk, tv});
     EXPECT_EQ(recorded(), tv.name);
+    page_asks();
 
     settings.monitor = 0;
     apply();
