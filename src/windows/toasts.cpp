@@ -139,16 +139,17 @@ void Toasts::show_no_tray()
     show(NoTray);
 }
 
-// Everything that makes or changes a note happens on the window thread: one after the other.
+// Everything that makes or changes a note happens on the window thread: one after the other. What the desktop
+// is asked before may take a while.
 void Toasts::show(Place place, std::string page_query)
 {
-    core_.shell.post([this, place, page_query = std::move(page_query)] {
-        const auto& kind = kinds[place];
-        if (!kind.over_every_game && blocked()) {
-            if (place == Message)
-                show_message_when_clear();
-            return;
-        }
+    const auto& kind = kinds[place];
+    if (!kind.over_every_game && blocked()) {
+        if (place == Message)
+            show_message_when_clear();
+        return;
+    }
+    core_.shell.post([this, place, &kind, page_query = std::move(page_query)] {
         // Whoever still watches an earlier one of this kind lets go of the window.
         auto generation = ++generations_[place];
         auto& drawn = drawn_[place]; // a window that is used again may still be loading its page

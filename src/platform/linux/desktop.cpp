@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <span>
 #include <thread>
 
 #include "base/thread_name.h"
@@ -53,6 +54,23 @@ bool a_desktops_locker_is_active()
             return true;
     }
     return false;
+}
+
+bool xscreensaver_is_active(const XServer& server)
+{
+    auto root = server.screen().root;
+    auto status = server.property(root, "_SCREENSAVER_STATUS");
+    if (status.empty() || status[0] == 0)
+        return false;
+    // Where it was ended while the screen was locked, this stays as it was. Its own window does not.
+    auto below = server.ask(xcb_query_tree, xcb_query_tree_reply, root);
+    return below && std::ranges::any_of(std::span(xcb_query_tree_children(below.get()), below->children_len),
+                                        [&](xcb_window_t window) {
+                                            auto version = server.ask(
+                                                xcb_get_property, xcb_get_property_reply, false, window,
+                                                server.atom("_SCREENSAVER_VERSION"), XCB_ATOM_ANY, 0, 0);
+                                            return version && version->type != XCB_ATOM_NONE;
+                                        });
 }
 
 class LinuxDesktop final : public Desktop {
@@ -162,13 +180,7 @@ public:
         });
     }
 
-    bool locked() override
-    {
-        return a_desktops_locker_is_active() || server_.ask([](const XServer& server) {
-            auto status = server.property(server.screen().root, "_SCREENSAVER_STATUS"); // XScreenSaver's
-            return !status.empty() && status[0] != 0;
-        });
-    }
+    bool locked() override { return a_desktops_locker_is_active() || server_.ask(xscreensaver_is_active); }
 
 private:
     KeptXServer server_;

@@ -28,6 +28,9 @@ TEST_F(DesktopTest, KnowsWhoseWindowIsInFrontAndAsksItToClose)
     EXPECT_FALSE(desktop->locked());
     set(root, "_SCREENSAVER_STATUS", XCB_ATOM_INTEGER, atom("LOCK"));
     finish();
+    EXPECT_FALSE(desktop->locked()) << "whoever locked it was ended";
+    set(window, "_SCREENSAVER_VERSION", XCB_ATOM_STRING, 0);
+    finish();
     EXPECT_TRUE(desktop->locked());
     EXPECT_EQ(desktop->windows_of(std::vector{own}, true), 0); // it is not on the screen yet
 
