@@ -174,11 +174,13 @@ bool XServer::has(xcb_extension_t* extension) const
     return known && known->present;
 }
 
-// Where a compositor is started from a console, the type stays "tty".
+// Where a compositor is started from a console, the type stays "tty". In an X session the other variable may
+// be left over.
 bool is_wayland_session()
 {
     const char* type = std::getenv("XDG_SESSION_TYPE");
-    return std::getenv("WAYLAND_DISPLAY") || (type && std::string_view(type) == "wayland");
+    std::string_view kind = type ? type : "";
+    return kind == "wayland" || (kind != "x11" && std::getenv("WAYLAND_DISPLAY"));
 }
 
 }
