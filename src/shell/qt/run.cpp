@@ -18,6 +18,8 @@
 #include "shell/qt/qt_text.h"
 #include "shell/qt/schemes.h"
 
+#include <X11/ICE/ICElib.h> // last: its macros are called like members of the toolkit
+
 namespace pexlo {
 
 namespace {
@@ -102,6 +104,8 @@ public:
         qApp->installEventFilter(this);
         connect(qApp, &QGuiApplication::saveStateRequest, this,
                 [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); });
+        // MATE hangs up as soon as it has told. Left to itself, the library would end the program at once.
+        IceSetIOErrorHandler([](IceConn) { QApplication::postEvent(qApp, new QEvent(QEvent::Quit)); });
     }
 
     bool eventFilter(QObject* receiver, QEvent* event) override
