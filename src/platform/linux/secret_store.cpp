@@ -43,7 +43,7 @@ private:
     bool is_known_to_gnome() const;
 
     std::string folder_;    // each data folder has entries of its own
-    Path gnome_keyrings_;   // where that desktop's keyring keeps its files
+    Path data_;             // where all programs keep theirs
     bool declined_ = false; // the person cancelled the question
 };
 
@@ -235,7 +235,7 @@ private:
     GError* error_ = nullptr;
 };
 
-Keyring::Keyring(const Path& folder) : gnome_keyrings_(folder.parent_path() / "keyrings")
+Keyring::Keyring(const Path& folder) : data_(folder.parent_path())
 {
     std::error_code failed;
     auto real = std::filesystem::weakly_canonical(folder, failed);
@@ -265,11 +265,13 @@ bool Keyring::runs()
 
 // The message bus starts GNOME's keyring by the name that all share, but KDE's wallet only by its own.
 // Whichever comes first is the session's: without this, what the wallet keeps would be looked for in the
-// other one. That one stays in use where it is the one that has our secrets.
+// other one. That one stays in use where it is the one that has our secrets. Where there is no wallet yet,
+// starting it would only make the person set one up.
 void Keyring::start_kde_wallet() const
 {
     const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
-    if (!desktop || !std::string_view(desktop).contains("KDE") || is_known_to_gnome())
+    if (!desktop || !std::string_view(desktop).contains("KDE") ||
+        folder_entries(data_ / "kwalletd").empty() || is_known_to_gnome())
         return;
     auto bus = connect_to_session_bus();
     constexpr int patience = 5000; // milliseconds
@@ -286,8 +288,9 @@ bool Keyring::is_known_to_gnome() const
 {
     std::unique_ptr<char, decltype([](char* text) { g_free(text); })> digest(
         g_compute_checksum_for_string(G_CHECKSUM_MD5, folder_.c_str(), -1));
-    return std::ranges::any_of(folder_entries(gnome_keyrings_), [&](const FolderEntry& entry) {
-        auto text = read_file(gnome_keyrings_ / entry.name).value_or("");
+    auto keyrings = data_ / "keyrings";
+    return std::ranges::any_of(folder_entries(keyrings), [&](const FolderEntry& entry) {
+        auto text = read_file(keyrings / entry.name).value_or("");
         return text.contains(digest.get()) || text.contains(folder_);
     });
 }

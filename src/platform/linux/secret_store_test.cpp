@@ -229,6 +229,8 @@ TEST(SecretStore, StartsKdesWalletFirstUnlessAnotherKeyringHasTheSecrets)
     };
     EXPECT_FALSE(starts_wallet());
     Variable desktop("XDG_CURRENT_DESKTOP", "KDE");
+    EXPECT_FALSE(starts_wallet()) << "there is none yet";
+    ASSERT_TRUE(replace_file(session.data_folder().parent_path() / "kwalletd/kdewallet.kwl", "KWALLET"));
     EXPECT_TRUE(starts_wallet());
     ASSERT_TRUE(store->write("device-token", Secret("token")));
     session.start_keyring(DesktopSession::Locked);
