@@ -81,7 +81,7 @@ TEST_F(PresenceTest, FriendsSeeWhatThePersonShowsThem)
     // It speaks through a bridge, by which nobody knows it, and is not noticed yet.
     play(std::nullopt);
     auto bridged = sdk(false);
-    bridged.name = "FOO";
+    bridged.name = "FOO®: Gold";
     core->connection->presence->set_sdk(bridged);
     EXPECT_EQ(told(), hidden);
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/text.h"
 #include "store/store.h"
 
 namespace pexlo {
@@ -157,9 +158,13 @@ bool Store::show_playing(std::string_view key)
 
 bool Store::shows_all_called(std::string_view name)
 {
-    auto shown = database_.lock()->value<bool>(
-        "SELECT show_playing FROM games WHERE name = ?1 COLLATE NOCASE ORDER BY show_playing", name);
-    return shown.value_or(true).value_or(true);
+    // A launcher may write "Foo™" or "Foo: Gold Edition" where others say "Foo".
+    auto letters = [](std::string_view text) { return to_lower(keep_alphanumeric(text)); };
+    auto hidden = database_.lock()->all("SELECT name FROM games WHERE show_playing = 0", read_text);
+    return !hidden || std::ranges::none_of(*hidden, [&, asked = letters(name)](const std::string& one) {
+        auto listed = letters(one);
+        return listed.starts_with(asked) || asked.starts_with(listed);
+    });
 }
 
 Result<> Store::replace_installed(const std::vector<ScannedGame>& games, std::int64_t now)
