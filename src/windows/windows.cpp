@@ -249,9 +249,7 @@ void Windows::show_panel(WindowOptions options)
     auto window = core_.shell.find(options.label);
     if (!window) {
         options.page = "index.html?window=" + options.label;
-        options.resizable = options.frame = options.visible = options.focused = false;
-        // KDE hides a tool window that it manages while another program is in front.
-        options.in_taskbar = options.focusable;
+        options.resizable = options.frame = options.visible = options.focused = options.in_taskbar = false;
         options.on_top = true;
         options.background = dark;
         auto opened = core_.shell.open(std::move(options));

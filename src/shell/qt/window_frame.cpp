@@ -27,16 +27,26 @@ namespace pexlo {
 
 namespace {
 
+// Window managers put even topmost windows below a full-screen game, unless they do not manage them.
+bool is_managed(const WindowOptions& options)
+{
+    return !options.on_top || (options.focusable && !options.transparent);
+}
+
+// KDE hides a tool window that it manages while another program is in front.
+bool is_tool(const WindowOptions& options)
+{
+    return !options.in_taskbar && !(is_managed(options) && qgetenv("XDG_CURRENT_DESKTOP").contains("KDE"));
+}
+
 Qt::WindowFlags window_flags(const WindowOptions& options)
 {
-    Qt::WindowFlags flags = options.in_taskbar ? Qt::Window : Qt::Tool;
+    Qt::WindowFlags flags = is_tool(options) ? Qt::Tool : Qt::Window;
     flags.setFlag(Qt::FramelessWindowHint, !options.frame);
     flags.setFlag(Qt::NoDropShadowWindowHint, !options.shadow);
     flags.setFlag(Qt::WindowStaysOnTopHint, options.on_top);
     flags.setFlag(Qt::WindowDoesNotAcceptFocus, !options.focusable);
-    // Window managers put even topmost windows below a full-screen game, unless they do not manage them.
-    flags.setFlag(Qt::X11BypassWindowManagerHint,
-                  options.on_top && (!options.focusable || options.transparent));
+    flags.setFlag(Qt::X11BypassWindowManagerHint, !is_managed(options));
     return flags;
 }
 
@@ -261,9 +271,12 @@ bool WindowFrame::eventFilter(QObject*, QEvent* event)
     bool unmanaged = options_.focusable && windowFlags().testFlag(Qt::X11BypassWindowManagerHint);
     if (event->type() == QEvent::MouseButtonPress && unmanaged && !isActiveWindow())
         activateWindow();
-    if (event->type() == QEvent::Expose && windowHandle()->isExposed() &&
-        std::exchange(wanted_in_front_, false))
-        activate_for_the_person(winId());
+    if (event->type() == QEvent::Expose && windowHandle()->isExposed()) {
+        if (std::exchange(wanted_in_front_, false))
+            activate_for_the_person(winId());
+        if (!options_.in_taskbar && !is_tool(options_))
+            keep_out_of_lists(winId());
+    }
     return false;
 }
 
