@@ -5,7 +5,7 @@
 //     node scripts/run.mjs [--pcs 2 | https://…]
 
 import { execFile, spawn } from "node:child_process";
-import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { get } from "node:https";
 import { createServer } from "node:net";
 import { createInterface } from "node:readline";
@@ -110,29 +110,35 @@ function askDesktop(...question) {
 
 // Always at the same port where that is free: it belongs to the address that Pexlo is signed in at.
 async function ownService() {
-    const lastPort = `${kept}/port`;
-    const port = existsSync(lastPort) ? readFileSync(lastPort, "utf8") : "8443";
-    const free = await new Promise((resolve) => {
-        const probe = createServer()
-            .on("error", () => resolve(false))
-            .listen(port, "127.0.0.1", () => probe.close(() => resolve(true)));
-    });
     // In another terminal `make run` has one for the same people already.
-    const there = !free && existsSync(noticeFile) && JSON.parse(readFileSync(noticeFile, "utf8"));
+    const there = existsSync(noticeFile) && JSON.parse(readFileSync(noticeFile, "utf8"));
     if (there && there.ca === `${kept}/service/ca.pem` && (await answers(there))) return there;
-    const server = spawn(
-        process.execPath,
-        [`${root}service/main.mjs`, "--port", free ? port : "0", "--data", `${kept}/service`],
-        { stdio: ["ignore", "pipe", "inherit"], detached },
-    );
+    // The first one comes first again, whoever had it once.
+    const ports = `${kept}/ports`;
+    const earlier = existsSync(ports) ? readFileSync(ports, "utf8").trim().split("\n") : [];
+    const wanted = earlier.length ? earlier : ["8443"];
+    const port = wanted[(await Promise.all(wanted.map(isFree))).indexOf(true)] ?? "0";
+    const server = spawn(process.execPath, [`${root}service/main.mjs`, "--port", port, "--data", `${kept}/service`], {
+        stdio: ["ignore", "pipe", "inherit"],
+        detached,
+    });
     ends.push(() => endOf(server));
     return new Promise((resolve, reject) => {
         server.stdout.once("data", (line) => {
             const service = JSON.parse(line);
-            writeFileSync(lastPort, new URL(service.origin).port);
+            const { port } = new URL(service.origin);
+            if (!earlier.includes(port)) appendFileSync(ports, `${port}\n`);
             resolve(service);
         });
         server.on("exit", (code) => reject(new Error(`The service ended with ${code}.`)));
+    });
+}
+
+function isFree(port) {
+    return new Promise((resolve) => {
+        const probe = createServer()
+            .on("error", () => resolve(false))
+            .listen(port, "127.0.0.1", () => probe.close(() => resolve(true)));
     });
 }
 
