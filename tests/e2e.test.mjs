@@ -99,6 +99,10 @@ test("the recovery key on the screen opens the published backup", async () => {
     const shown = (await first.text(".groups")).match(/.{4}/g).join("-");
     assert.equal(await first.readCode(), shown);
     mira = await first.identity(phone, shown);
+    await first.main.click("button ::-p-text(Copy)");
+    const paste = (format) => first.desk.run("xclip", ["-o", "-selection", "clipboard", "-t", format]).catch(() => "");
+    await until(async () => (await paste("UTF8_STRING")) === shown, "the key to be pasted");
+    assert.equal(await paste("x-kde-passwordManagerHint"), "secret", "so that no history keeps it");
     await first.main.click("text=I have kept it");
     await until(async () => !(await first.invoke("e2e_status")).recoveryPending, "the confirmation");
 });

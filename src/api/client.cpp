@@ -38,8 +38,8 @@ std::optional<std::string> host_of(std::string_view address)
     return ascii_lower(address.substr(0, address.starts_with('[') ? address.find(']') : address.find(':')));
 }
 
-// A page for people comes from a firewall or a web front on the way, whatever its status. What it answers has
-// not reached the service.
+// A page for people comes from a firewall or a web front on the way, whatever its status: the service knows
+// of nothing.
 bool is_page(const HttpAnswer& answer)
 {
     return ascii_lower(answer.header("Content-Type").value_or("")).starts_with("text/html");

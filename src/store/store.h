@@ -103,7 +103,7 @@ public:
     // Key and the launcher's identifier of each.
     Result<std::vector<std::pair<std::string, std::string>>> epic_games_without_art();
     bool show_playing(std::string_view key);      // whether friends may see it; true for an unknown game
-    bool shows_all_called(std::string_view name); // the same of every game with that name
+    bool shows_all_called(std::string_view name); // the same of all games with about that name
 
     // What is installed is exactly this, but for games that no launcher lists.
     Result<> replace_installed(const std::vector<ScannedGame>& games, std::int64_t now);
