@@ -150,7 +150,7 @@ test("of a browser's windows the friend sees the chosen one, whatever its title 
     await chat.evaluate(() => (document.title = "Kora writes"));
     await until(() => mira.desk.run("xdotool", ["search", "--name", "^Kora writes"]).catch(() => ""), "the other title");
     await sharing.click(".share-picker .actions .primary");
-    await sharing.click(".share-picker .actions ::-p-text(Restart)"); // which it need not
+    await sharing.click("text=Restart and share");
     const [red, green] = await until(() =>
         watching.evaluate(() => {
             const context = document.createElement("canvas").getContext("2d");

@@ -159,10 +159,17 @@ bool Store::show_playing(std::string_view key)
 bool Store::shows_all_called(std::string_view name)
 {
     // A launcher may write "Foo™" or "Foo: Gold Edition" where others say "Foo".
-    auto letters = [](std::string_view text) { return to_lower(keep_alphanumeric(text)); };
-    auto hidden = database_.lock()->all("SELECT name FROM games WHERE show_playing = 0", read_text);
-    return !hidden || std::ranges::none_of(*hidden, [&, asked = letters(name)](const std::string& one) {
-        auto listed = letters(one);
+    auto words = [](std::string_view text) {
+        std::string words;
+        for (auto word : split(text, ' '))
+            if (auto letters = to_lower(keep_alphanumeric(word)); !letters.empty())
+                words += letters + " ";
+        return words.empty() ? std::string(text) : words;
+    };
+    auto hidden =
+        database_.lock()->all("SELECT name FROM games WHERE show_playing = 0 AND name != ''", read_text);
+    return !hidden || std::ranges::none_of(*hidden, [&, asked = words(name)](const std::string& one) {
+        auto listed = words(one);
         return listed.starts_with(asked) || asked.starts_with(listed);
     });
 }

@@ -87,6 +87,26 @@ TEST_F(StoreTest, OnlyTheUserReadsItsFiles)
     }
 }
 
+TEST_F(StoreTest, AHiddenGameIsKnownByAboutItsName)
+{
+    const struct {
+        std::string listed, asked;
+        bool shown;
+    } cases[] = {
+        {"Drumlin™", "drumlin", false}, {"Drumlin", "Drumlin: Gold Edition", false},
+        {"原神", "原神", false},        {"★", "★", false},
+        {"It", "Italo Racer", true},    {"★", "Drumlin", true},
+    };
+    for (const auto& [listed, asked, shown] : cases) {
+        ASSERT_TRUE(
+            store->replace_installed({{.external_id = "1", .name = listed, .source = GameSource::Steam}}, 1));
+        ASSERT_TRUE(store->set_show_playing("STEAM:1", true));
+        EXPECT_TRUE(store->shows_all_called(asked)) << asked;
+        ASSERT_TRUE(store->set_show_playing("STEAM:1", false));
+        EXPECT_EQ(store->shows_all_called(asked), shown) << listed << " and " << asked;
+    }
+}
+
 TEST_F(StoreTest, ADatabaseOfAnEarlierVersionKeepsItsGames)
 {
     auto old = folder / "old.db";

@@ -87,7 +87,7 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
         }
         if (returned) {
             // In place of a private window, one of the same title may have come: the person sees it first.
-            [selectedId.value, sources.value] = [returned, null];
+            [selectedId.value, sources.value, tab.value] = [returned, null, "window"];
             await load();
             isBack.value = !!selected.value;
             return;
