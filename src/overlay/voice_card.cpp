@@ -89,9 +89,7 @@ void VoiceCard::place_window()
         window->set_click_through(true);
         shown_at_.reset();
     }
-    // Shown anew, it would rise above a locked screen.
-    if (shown_at_ != place && !core_.system.desktop->locked()) {
-        shown_at_ = place;
+    if (std::exchange(shown_at_, place) != place) {
         window->resize({place.width, place.height});
         window->show_without_focus(place);
     }

@@ -256,6 +256,9 @@ void WindowFrame::report(WindowEvent::Kind kind)
 
 bool WindowFrame::event(QEvent* event)
 {
+    // It comes just before the window is on the screen.
+    if (event->type() == QEvent::Show && !options_.in_taskbar && !is_tool(options_))
+        keep_out_of_lists(winId());
     // Something was drawn.
     if (event->type() == QEvent::UpdateRequest && cuts_clear_areas_ && !std::exchange(cutting_, true))
         QTimer::singleShot(50, this, [this] {
@@ -271,12 +274,9 @@ bool WindowFrame::eventFilter(QObject*, QEvent* event)
     bool unmanaged = options_.focusable && windowFlags().testFlag(Qt::X11BypassWindowManagerHint);
     if (event->type() == QEvent::MouseButtonPress && unmanaged && !isActiveWindow())
         activateWindow();
-    if (event->type() == QEvent::Expose && windowHandle()->isExposed()) {
-        if (std::exchange(wanted_in_front_, false))
-            activate_for_the_person(winId());
-        if (!options_.in_taskbar && !is_tool(options_))
-            keep_out_of_lists(winId());
-    }
+    if (event->type() == QEvent::Expose && windowHandle()->isExposed() &&
+        std::exchange(wanted_in_front_, false))
+        activate_for_the_person(winId());
     return false;
 }
 

@@ -1,10 +1,12 @@
 #include "shell/qt/x11.h"
 
+#include <array>
 #include <vector>
 
 #include <QGuiApplication>
 
 #include <X11/extensions/shape.h>
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 
 namespace pexlo {
@@ -16,18 +18,6 @@ Display* x11_display()
 {
     auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
     return x11 ? x11->display() : nullptr;
-}
-
-void ask_window_manager(Display* display, WId window, const char* what, long first, long second = 0)
-{
-    XEvent request{.xclient = {.type = ClientMessage,
-                               .window = window,
-                               .message_type = XInternAtom(display, what, False),
-                               .format = 32,
-                               .data = {.l = {first, second}}}};
-    XSendEvent(display, DefaultRootWindow(display), False, SubstructureRedirectMask | SubstructureNotifyMask,
-               &request);
-    XFlush(display);
 }
 
 }
@@ -58,18 +48,32 @@ void cut_window(WId window, const QRegion& region)
 
 void activate_for_the_person(WId window)
 {
+    auto* display = x11_display();
+    if (!display)
+        return;
     constexpr long from_a_task_bar = 2;
-    if (auto* display = x11_display())
-        ask_window_manager(display, window, "_NET_ACTIVE_WINDOW", from_a_task_bar);
+    XEvent request{.xclient = {.type = ClientMessage,
+                               .window = window,
+                               .message_type = XInternAtom(display, "_NET_ACTIVE_WINDOW", False),
+                               .format = 32,
+                               .data = {.l = {from_a_task_bar}}}};
+    XSendEvent(display, DefaultRootWindow(display), False, SubstructureRedirectMask | SubstructureNotifyMask,
+               &request);
+    XFlush(display);
 }
 
 void keep_out_of_lists(WId window)
 {
-    constexpr long add = 1;
-    if (auto* display = x11_display())
-        for (const auto* list : {"_NET_WM_STATE_SKIP_TASKBAR", "_KDE_NET_WM_STATE_SKIP_SWITCHER"})
-            ask_window_manager(display, window, "_NET_WM_STATE", add,
-                               static_cast<long>(XInternAtom(display, list, False)));
+    auto* display = x11_display();
+    if (!display)
+        return;
+    // The toolkit adds its own to them.
+    std::array states{XInternAtom(display, "_NET_WM_STATE_SKIP_TASKBAR", False),
+                      XInternAtom(display, "_KDE_NET_WM_STATE_SKIP_SWITCHER", False)};
+    XChangeProperty(display, window, XInternAtom(display, "_NET_WM_STATE", False), XA_ATOM, 32,
+                    PropModeReplace, reinterpret_cast<const unsigned char*>(states.data()),
+                    static_cast<int>(states.size()));
+    XFlush(display);
 }
 
 }

@@ -16,7 +16,7 @@ void cut_window(WId window, const QRegion& region);
 // own name, most window managers keep those behind that the person did not touch last.
 void activate_for_the_person(WId window);
 
-// Takes a window that is on the screen out of the task bar and of what Alt+Tab offers.
+// Keeps a window that is not on the screen yet out of the task bar, and of what Alt+Tab offers.
 void keep_out_of_lists(WId window);
 
 }
