@@ -24,6 +24,7 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 
 import puppeteer from "puppeteer-core";
@@ -106,11 +107,15 @@ export async function start(options = {}) {
         await ownDesk?.close();
         if (!data) rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
     }
+    const labels = new WeakMap(); // of a hidden window, whose page may sleep and answer nobody for minutes
     // A window that comes or goes this very moment is not listed.
     async function pages() {
         const labelled = async (target) => {
             const page = await target.page();
-            const label = await page.evaluate(() => globalThis.pexloNative?.label).catch(() => undefined);
+            const asked = page.evaluate(() => globalThis.pexloNative?.label).catch(() => undefined);
+            const known = labels.get(target);
+            const label = await (known ? Promise.race([asked, pause(20_000, known, { ref: false })]) : asked);
+            labels.set(target, label);
             return page.isClosed() ? [] : [[label ?? page.url(), page]];
         };
         const targets = browser.targets().filter((target) => target.type() === "page");
