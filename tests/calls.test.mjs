@@ -231,8 +231,17 @@ test("speakers that lose contact between two calls are taken up again in the sec
     await mira.setVoice({ ...plainVoice, outputDevice: "Buds" });
     const [first] = await connect(mira, kora);
     await until(() => isPlayedTo(mira, "buds"), "the chosen speakers");
+    // The page looks what is left once an event tells of a change, and looks before this does.
     const noticed = first
-        .evaluate(() => new Promise((resolve) => navigator.mediaDevices.addEventListener("devicechange", resolve)))
+        .evaluate(
+            () =>
+                new Promise((resolve) =>
+                    navigator.mediaDevices.addEventListener("devicechange", async () => {
+                        const left = await navigator.mediaDevices.enumerateDevices();
+                        if (!left.some(({ label }) => label === "Buds")) resolve();
+                    }),
+                ),
+        )
         .catch(() => {}); // the window may have closed by then
     await press(first, "Hang up");
     await pactl(`unload-module ${buds.trim()}`);
