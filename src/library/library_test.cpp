@@ -339,10 +339,13 @@ TEST_F(LibraryTest, WhoMaySeeAGame)
 {
     add_game("foo", "C:\\Foo\\foo.exe");
     program->begin();
-    play(50, "C:\\Foo\\foo.exe");
-    program->pass_time(12);
     int told = 0;
     program->core.app->playing_changed.listen([&] { ++told; });
+    EXPECT_EQ(program->call("activity_show", R"({"key":"MANUAL:foo","on":true})"), "null");
+    EXPECT_EQ(told, 1) << "it may run unnoticed";
+    play(50, "C:\\Foo\\foo.exe");
+    program->pass_time(12);
+    told = 0;
     EXPECT_EQ(program->call("activity_show", R"({"key":"MANUAL:bar","on":false})"),
               "!said:That game is not on the list.");
     EXPECT_EQ(program->call("activity_show", R"({"key":"MANUAL:foo","on":false})"), "null");

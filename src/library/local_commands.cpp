@@ -155,7 +155,8 @@ Result<> activity_show(Core& core, std::string key, bool on)
     if (!TRY(core.store->set_show_playing(key, on)))
         return said("That game is not on the list.");
     auto playing = core.app->playing.copy();
-    if (playing && playing->key == key)
+    // Without one, a game may speak through a bridge, and only its name is known.
+    if (!playing || playing->key == key)
         core.app->playing_changed.emit();
     core.emit(events::app_changed);
     return {};

@@ -27,6 +27,24 @@ std::optional<std::string> read_game_row(Row& row, LocalGame& game)
     return card;
 }
 
+// A launcher may write "Foo™" or "Foo: Gold Edition" where others say "Foo". Any sign ends a word, for not
+// every language has spaces; but "Don't" is one word.
+bool begins_with_name(std::string_view longer, std::string_view name)
+{
+    auto wanted = to_lower(keep_alphanumeric(name));
+    std::string letters;
+    for (std::size_t position = 0; position < longer.size();) {
+        auto start = position;
+        auto character = next_char(longer, position);
+        auto kept = keep_alphanumeric(longer.substr(start, position - start));
+        bool ends_word = kept.empty() && character != U'\'' && character != U'’';
+        if (ends_word && !letters.empty() && to_lower(letters) == wanted)
+            return true;
+        letters += kept;
+    }
+    return !letters.empty() && to_lower(letters) == wanted;
+}
+
 std::string read_text(Row& row)
 {
     std::string text;
@@ -158,19 +176,10 @@ bool Store::show_playing(std::string_view key)
 
 bool Store::shows_all_called(std::string_view name)
 {
-    // A launcher may write "Foo™" or "Foo: Gold Edition" where others say "Foo".
-    auto words = [](std::string_view text) {
-        std::string words;
-        for (auto word : split(text, ' '))
-            if (auto letters = to_lower(keep_alphanumeric(word)); !letters.empty())
-                words += letters + " ";
-        return words.empty() ? std::string(text) : words;
-    };
     auto hidden =
         database_.lock()->all("SELECT name FROM games WHERE show_playing = 0 AND name != ''", read_text);
-    return !hidden || std::ranges::none_of(*hidden, [&, asked = words(name)](const std::string& one) {
-        auto listed = words(one);
-        return listed.starts_with(asked) || asked.starts_with(listed);
+    return !hidden || std::ranges::none_of(*hidden, [&](const std::string& one) {
+        return one == name || begins_with_name(one, name) || begins_with_name(name, one);
     });
 }
 

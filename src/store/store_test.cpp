@@ -93,9 +93,11 @@ TEST_F(StoreTest, AHiddenGameIsKnownByAboutItsName)
         std::string listed, asked;
         bool shown;
     } cases[] = {
-        {"Drumlin™", "drumlin", false}, {"Drumlin", "Drumlin: Gold Edition", false},
-        {"原神", "原神", false},        {"★", "★", false},
-        {"It", "Italo Racer", true},    {"★", "Drumlin", true},
+        {"Drumlin™", "drumlin", false},  {"Drumlin", "Drumlin: Gold Edition", false},
+        {"原神", "原神", false},         {"★", "★", false},
+        {"It", "Italo Racer", true},     {"★", "Drumlin", true},
+        {"原神", "原神：完全版", false}, {"Drumlin:Gold", "Drumlin", false},
+        {"Don", "Don't Starve", true},
     };
     for (const auto& [listed, asked, shown] : cases) {
         ASSERT_TRUE(
