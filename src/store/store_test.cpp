@@ -94,10 +94,10 @@ TEST_F(StoreTest, AHiddenGameIsKnownByAboutItsName)
         bool shown;
     } cases[] = {
         {"Drumlin™", "drumlin", false},  {"Drumlin", "Drumlin: Gold Edition", false},
-        {"原神", "原神", false},         {"★", "★", false},
+        {"月鼓", "月鼓", false},         {"★", "★", false},
         {"It", "Italo Racer", true},     {"★", "Drumlin", true},
-        {"原神", "原神：完全版", false}, {"Drumlin:Gold", "Drumlin", false},
-        {"Don", "Don't Starve", true},
+        {"月鼓", "月鼓：完全版", false}, {"Drumlin:Gold", "Drumlin", false},
+        {"Don", "Don't Stop", true},
     };
     for (const auto& [listed, asked, shown] : cases) {
         ASSERT_TRUE(
