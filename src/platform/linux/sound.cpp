@@ -105,8 +105,12 @@ private:
     // they are unplugged.
     bool is_wanted()
     {
+        if (kind_ == Kind::Microphone)
+            return true;
+        // Asked first: meanwhile the stream may be moved, and the name of its device is freed.
+        auto monitor = server_->monitor();
         const char* device = pa_stream_get_device_name(stream_.get());
-        return kind_ == Kind::Microphone || (device && device == server_->monitor());
+        return device && device == monitor;
     }
     bool goes_on() const { return stream_ && !has_ended(stream_); }
 

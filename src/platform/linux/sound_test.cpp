@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include <gmock/gmock.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -21,6 +22,7 @@ protected:
         auto socket = (folder_ / "native").string();
         server_ = fork();
         if (server_ == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGTERM); // else a test that crashes never ends: it holds its output
             setenv("HOME", folder_.path().c_str(), 1);
             setenv("XDG_RUNTIME_DIR", folder_.path().c_str(), 1);
             execlp("pulseaudio", "pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--log-level=0",
