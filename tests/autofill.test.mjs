@@ -69,7 +69,8 @@ before(async () => {
     await main.invoke("vault_create", { password: master });
     ids.bank = await save({ title: "Bank", url: "https://bank.example", username, password });
     ids.long = await save({ title: "Long", url: "bank.example", username: "n".repeat(200), password });
-    ids.secret = await save({ title: "Secret", url: "bank.example", username, password: "s".repeat(200) });
+    // With Ctrl, which may be held meanwhile, this letter does nothing in the browser: an "s" would ask where to save the page.
+    ids.secret = await save({ title: "Secret", url: "bank.example", username, password: "b".repeat(200) });
     await save({ title: "Shop", url: "shop.example", username, password: "shop" });
     await save({ title: "My Steam", username: "Mira", password: "y@Zé" });
     await desk.run("setxkbmap", ["de"]);
@@ -179,7 +180,7 @@ test("a search bar that opens while a password is typed gets no more than was on
         let ended = false;
         await offerAt("shop.example/login"); // so that the next offer is a fresh one
         filling = fill(await offerAt("bank.example/login"), ids.secret).finally(() => (ended = true));
-        await until(async () => ended || (await value("pass")).startsWith("ss"), "the typing");
+        await until(async () => ended || (await value("pass")).startsWith("bb"), "the typing");
         return !ended; // by a browser that was slow to answer
     }, "a fill that goes on");
     await xdotool("key", "ctrl+f");
@@ -187,7 +188,7 @@ test("a search bar that opens while a password is typed gets no more than was on
     await xdotool("key", "period", "ctrl+a", "ctrl+c");
     const copied = () => desk.run("xclip", ["-o", "-selection", "clipboard"]).catch(() => "");
     const searched = await until(async () => (await copied()).endsWith(".") && copied(), "the search bar's text");
-    assert.match(searched, /^s{0,2}\.$/);
+    assert.match(searched, /^b{0,2}\.$/);
     await xdotool("key", "Escape");
 });
 
