@@ -151,6 +151,8 @@ test("pointer and keys arrive only with the preference on, and nothing stays hel
     await desk.run("xdotool", ["search", "--name", "^Cover$", "windowactivate", "--sync"]);
     await click();
     await input({ type: "key", code: "KeyB", down: true });
+    await input({ type: "move", x: 0.1, y: 0.5 });
+    await until(() => /root:\(7[0-4]\d,/.test(above), "the pointer, which comes after the key");
     await main.invoke("link_set_source", { kind: "window", app: "xev", title: "Event Tester" });
     await comesToFront("Event Tester");
     await until(async () => (await click(), seen.includes("ButtonPress")), "a click");
