@@ -5,8 +5,8 @@
 # OWN_FLAGS: its libraries ask for compiler flags with which the precompiled header cannot be used.
 function(pexlo_folder name)
   cmake_parse_arguments(folder "OWN_FLAGS" "" "USES;LIBRARIES;TEST_USES" ${ARGN})
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-  file(GLOB own_folders CONFIGURE_DEPENDS */CMakeLists.txt)
+  file(GLOB_RECURSE sources RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} CONFIGURE_DEPENDS *.cpp)
+  file(GLOB own_folders RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} CONFIGURE_DEPENDS */CMakeLists.txt)
   foreach(file ${own_folders})
     get_filename_component(below ${file} DIRECTORY)
     list(FILTER sources EXCLUDE REGEX "^${below}/")
