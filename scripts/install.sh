@@ -3,7 +3,18 @@
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
-as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
+# Where Debian's root was given a password at its installation, nobody else may use sudo, if it is there at all.
+may_use_sudo() { sudo -n true || sudo -v; } 2>/dev/null
+as_root() {
+    if [ "$(id -u)" = 0 ]; then
+        "$@"
+    elif may_use_sudo; then
+        sudo "$@"
+    else
+        echo "This needs the password of root." >&2
+        su - -c "${*@Q}"
+    fi
+}
 
 mapfile -t wanted < packages.txt
 # Any Node.js from 18 on will do; Debian's npm does not go together with one from elsewhere.
@@ -14,9 +25,10 @@ there=$(dpkg-query -W -f='${Package} ${db:Status-Status}\n' | awk '$2 == "instal
 missing=$(comm -23 <(printf '%s\n' "${wanted[@]}" | sort -u) <(printf '%s\n' "$there"))
 if [ -n "$missing" ]; then
     echo "Installing:" $missing
-    as_root apt-get update -q >/dev/null
-    # shellcheck disable=SC2086 # one word a package
-    as_root env DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends $missing >/dev/null
+    # As one command, for which a password is asked only once.
+    # shellcheck disable=SC2086,SC2016 # one word a package
+    as_root env DEBIAN_FRONTEND=noninteractive \
+        sh -c 'apt-get update -q && apt-get install -qy --no-install-recommends "$@"' install $missing >/dev/null
 fi
 
 for folder in web tests; do
