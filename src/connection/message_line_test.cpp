@@ -157,6 +157,12 @@ TEST(PollPause, GrowsWhileTheServiceIsAway)
     between(offline(), 120);
     pause.answered();
     between(offline(), 10);
+    for (int seconds : {20, 40, 80, 120, 120}) // by a web front: it was there before
+        between(rejected(404), seconds);
+
+    pause = {};
+    for (int seconds : {10, 20, 40, 80, 120, 600, 600})
+        between(rejected(404), seconds);
 }
 
 }

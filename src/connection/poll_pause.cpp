@@ -6,6 +6,12 @@
 
 namespace pexlo {
 
+namespace {
+
+constexpr int most_failures = 5; // more do not make the pause longer
+
+}
+
 Milliseconds jittered(Milliseconds time)
 {
     thread_local std::minstd_rand random(std::random_device{}());
@@ -20,6 +26,7 @@ Milliseconds pause_after_nothing(Milliseconds held)
 bool PollPause::answered()
 {
     failures_ = unreadable_ = 0;
+    was_there_ = true;
     return std::exchange(failed_, false);
 }
 
@@ -27,20 +34,19 @@ Milliseconds PollPause::after(const Error& error)
 {
     failed_ = true;
     unreadable_ = error.status() == 502 ? unreadable_ + 1 : 0;
-    if (error.kind() == Error::Kind::Offline) {
-        failures_ = std::min(failures_ + 1, 5);
+    bool is_missing = error.status() == 404 || error.status() == 405;
+    // A web front answers so while the service is away. Only one that never had this request, however often
+    // it was asked, is left alone for long.
+    bool may_come_back = is_missing && (was_there_ || failures_ < most_failures);
+    if (error.kind() == Error::Kind::Offline || may_come_back) {
+        failures_ = std::min(failures_ + 1, most_failures);
         return jittered(std::min(Seconds(5 << failures_), Seconds(120)));
     }
     if (error.kind() == Error::Kind::Unpaired)
         return jittered(Seconds(5));
-    switch (error.status()) {
-    case 502:
+    if (error.status() == 502)
         return jittered(Seconds(2));
-    case 404:
-    case 405: // a service without this request
-        return jittered(Minutes(10));
-    }
-    return jittered(Minutes(1));
+    return jittered(is_missing ? Minutes(10) : Minutes(1));
 }
 
 }

@@ -26,7 +26,7 @@ public:
     bool is_stuck() const { return unreadable_ >= 5; }
 
 private:
-    bool failed_ = false;
+    bool failed_ = false, was_there_ = false;
     int failures_ = 0, unreadable_ = 0;
 };
 
