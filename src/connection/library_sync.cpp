@@ -57,7 +57,8 @@ void LibrarySync::report()
         if (core_.clock->wait(Hours(1), first_scan_) == Clock::Woke::Stopping)
             return;
     auto last = kept_time(*core_.store, "library_reported_at");
-    if (last && core_.clock->unix_seconds() - *last <= between_reports)
+    auto now = core_.clock->unix_seconds();
+    if (last && *last <= now && now - *last <= between_reports) // the clock may have been ahead then
         return;
 
     auto games = core_.store->library_games();

@@ -71,7 +71,8 @@ TEST_F(LibrarySyncTest, ReportsEvery20Hours)
         {std::to_string(now - 20 * 3600), 204, 0, std::to_string(now - 20 * 3600)},
         {fmt::format("+{}", now - 20 * 3600 - 1), 204, 2, std::to_string(now)},
         {"abc", 204, 2, std::to_string(now)},
-        {"1", 503, 2, "1"}, // not heard: the next report tries again
+        {std::to_string(now + 86400), 204, 2, std::to_string(now)}, // by a clock that was ahead
+        {"1", 503, 2, "1"},                                         // not heard: the next report tries again
         {"1", 422, 2, "1"},
     };
     for (const auto& [last, status, requests, kept] : cases) {
