@@ -11,6 +11,7 @@
 // Nothing that changes something is sent twice: whoever wants another attempt asks again.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <span>
@@ -89,6 +90,9 @@ public:
     bool has_token() const;
     void set_token(Secret token); // empty: signed out
 
+    // When the service last answered, in unix seconds by its own clock; 0 before it did.
+    std::int64_t answered_at() const { return answered_at_; }
+
     // For the requests whose answer carries nothing.
     Result<> send(Request request);
     // The record that the answer holds. For explained requests no content reads as null.
@@ -116,6 +120,7 @@ private:
     const std::string origin_, trusted_certificates_;
     const std::function<void()> sign_out_;
     mutable Guarded<Session> session_;
+    std::atomic<std::int64_t> answered_at_ = 0;
 };
 
 // The service that PEXLO_SERVICE names in the environment, else the one that it named to CMake.

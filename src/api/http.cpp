@@ -450,6 +450,12 @@ std::optional<std::string> HttpAnswer::header(std::string_view name) const
     return std::nullopt;
 }
 
+std::int64_t HttpAnswer::given_at() const
+{
+    auto date = header("Date");
+    return date ? std::max<std::int64_t>(curl_getdate(date->c_str(), nullptr), 0) : 0;
+}
+
 std::shared_ptr<Http> make_http(std::shared_ptr<Clock> clock, std::string user_agent)
 {
     return std::make_shared<Connections>(std::move(clock), std::move(user_agent));

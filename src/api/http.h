@@ -47,6 +47,8 @@ struct HttpAnswer {
 
     // None when it is missing or holds anything but visible ASCII, spaces and tabs.
     std::optional<std::string> header(std::string_view name) const;
+    // When it was given, in unix seconds by the other side's clock; 0 when it does not say.
+    std::int64_t given_at() const;
 
     bool operator==(const HttpAnswer&) const = default;
 };

@@ -105,6 +105,9 @@ SessionReports::Sent SessionReports::send_all()
             return Sent::Offline; // Else they would go out again at once, without end.
         auto now = core_.clock->unix_seconds();
         keep_time(*core_.store, "last_ok_at", now);
+        // By the service's clock, too: people set the PC's ahead, to shorten waits in games, and that would
+        // empty the history.
+        (void)core_.store->prune_uploaded_sessions(std::min(now, core_.api->answered_at()));
         core_.app->sync.lock()->lastOkAt = unix_to_rfc3339_utc(now);
         core_.library->refresh_pending_uploads();
         note(true);

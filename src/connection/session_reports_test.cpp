@@ -108,6 +108,23 @@ TEST_F(SessionReportsTest, RefusedSessionsAreNotSentAgain)
     EXPECT_EQ(core->store->pending_session_count(), 0);
 }
 
+// People set the PC's clock ahead, to shorten waits in games.
+TEST_F(SessionReportsTest, PlaysGoWhenTheyAreOldByTheServicesClockToo)
+{
+    const struct {
+        const char* date;
+        std::size_t left;
+    } cases[] = {{"Tue, 14 Nov 2023 23:00:00 GMT", 1}, {"", 2}, {"Fri, 15 Jan 2027 08:00:00 GMT", 0}};
+    for (const auto& [date, left] : cases) {
+        service->answer("POST /sessions", [=](const HttpRequest&) {
+            return HttpAnswer{.status = 204, .headers = {{"Date", date}}};
+        });
+        play(1);
+        core->connection->sessions->send_last();
+        EXPECT_EQ(core->store->game_sessions("STEAM:1", 8)->size(), left) << date;
+    }
+}
+
 TEST_F(SessionReportsTest, WaitsForSomebodyToSignIn)
 {
     core->api->set_token({});

@@ -48,7 +48,6 @@ void TrackerLoop::start()
     library_.scan_launchers();
     fill_epic_art();
     recover_sessions();
-    (void)core_.store->prune_uploaded_sessions(core_.clock->unix_seconds());
     tell_of_sessions();
     saved_at_ = scanned_at_ = core_.clock->uptime();
 }
