@@ -149,6 +149,8 @@ TEST_F(BrowserAccelerationTest, OfTheWindowsThatComeBackOnlyTheChosenOneIsShared
         {{"Chat", "My bank"}, {"My bank", "Kora writes"}, none},
         {{"Chat", "My bank"}, {"My bank"}, none},
         {{"Chat", "Chat (2)"}, {"Kora writes", "Chat"}, none},
+        // For a whole screen, which has no title, all of them are awaited.
+        {{"", "My bank"}, {"My bank", ""}, R"({"id":"w:1","title":"","restarted":true})"},
     };
     for (const auto& [before, after, shared] : cases) {
         SCOPED_TRACE(testing::PrintToString(after));
@@ -161,6 +163,9 @@ TEST_F(BrowserAccelerationTest, OfTheWindowsThatComeBackOnlyTheChosenOneIsShared
         clock->await_sleepers(1);
         pc.processes->running.clear();
         pass(Milliseconds(400));
+        clock->await_sleepers(1);
+        show({after[0]}); // they come one by one
+        pass(Milliseconds(900));
         clock->await_sleepers(1);
         show(after);
         while (answer.wait_for(Milliseconds(1)) != std::future_status::ready)

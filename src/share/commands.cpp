@@ -97,21 +97,23 @@ std::vector<ShareSource> with_title(std::vector<ShareSource> windows, std::strin
 // The one with that title. After a restart all windows are new ones, which open one by one and are named
 // later. Another one may show what was not to be shared, so then it counts only if no other can be meant.
 // That holds for a single one, too: in place of a private window the browser brings back what was closed
-// before.
+// before. Without a title any will do, once all are there to be seen.
 std::optional<ShareSource> await_window(Core& core, const Browser& browser, std::string_view title,
                                         const std::vector<ShareSource>& before, bool restarted)
 {
-    bool must_be_certain = restarted && !title.empty();
     auto limit = core.clock->uptime() + Seconds(restarted ? 40 : 2);
     for (int more_looks = 4;;) {
         auto windows = windows_of(core, browser);
         auto named = with_title(windows, title);
-        if (!must_be_certain && !windows.empty())
-            return named.empty() ? windows.front() : named.front();
+        auto found = [&] { return named.empty() ? windows.front() : named.front(); };
+        if (!restarted && !windows.empty())
+            return found();
         bool over = windows.empty() ? core.clock->uptime() >= limit : more_looks-- == 0;
         bool all_are_back = windows.size() >= before.size();
-        if (named.size() == 1 && with_title(before, title).size() < 2 && (all_are_back || over))
-            return named.front();
+        bool is_certain =
+            title.empty() ? !windows.empty() : named.size() == 1 && with_title(before, title).size() < 2;
+        if (is_certain && (all_are_back || over))
+            return found();
         if (over || !core.clock->wait(Milliseconds(1200)))
             return std::nullopt;
     }

@@ -82,6 +82,32 @@ describe("the picker", () => {
         await picker.share();
         expect(chosen[0]!.source).toEqual(back);
     });
+
+    test("a screen with a browser that came back is seen first, and then shared", async () => {
+        const { picker, chosen } = await open({ turnOffAcceleration: "1" });
+        native.answers.share_browser = () => ({ id: "w:9", title: "Back", restarted: true });
+        picker.select(sources[0]!);
+        await picker.share();
+        await picker.share();
+        expect([chosen, picker.isBack.value, picker.tab.value]).toEqual([[], true, "screen"]);
+        await picker.share();
+        expect(chosen[0]!.source).toEqual(sources[0]);
+    });
+
+    test("whoever opens another picker while a browser restarts chooses once it is back", async () => {
+        const { picker } = await open({ turnOffAcceleration: "1" });
+        let comeBack!: (browser: object) => void;
+        native.answers.share_browser = () => new Promise((resolve) => (comeBack = resolve));
+        picker.select(sources[1]!);
+        await picker.share();
+        const sharing = picker.share();
+        const { picker: another } = await open({});
+        expect([another.sources.value, another.restarting.value]).toEqual([null, expect.stringContaining("Restarting Chrome")]);
+        comeBack({ id: "w:9", title: "Back", restarted: true });
+        await sharing;
+        await settle(1000);
+        expect([another.sources.value, another.restarting.value]).toEqual([sources, null]);
+    });
 });
 
 describe("opening a share", () => {

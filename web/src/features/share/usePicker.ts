@@ -3,9 +3,12 @@ import { invoke, type ShareSource } from "@/bridge";
 import { errorText } from "@/text/errors";
 import { LINES, storedChoices, type ShareChoice } from "./choices";
 
-const REFRESH = 5000;
+const REFRESH = 5; // seconds
 const BROWSERS = new Map(["Chrome", "Brave", "Edge", "Opera", "Vivaldi", "Chromium"].map((name) => [name.toLowerCase(), name]));
 const nameOf = (browser: string) => BROWSERS.get(browser) ?? browser;
+
+// For all pickers: whoever closes one meanwhile and opens another would else share what comes back unseen.
+const restarting = ref<string | null>(null);
 
 export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice) => void) {
     const choices = storedChoices();
@@ -14,8 +17,7 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
     const tab = ref("window");
     const selectedId = ref<string | null>(null);
     const asking = ref(false); // whether the browsers may restart: they lose what is not saved, and their downloads
-    const restarting = ref<string | null>(null);
-    const isBack = ref(false); // the chosen window, after its browser's restart
+    const isBack = ref(false); // what was chosen, after a browser's restart
     const problem = ref<string | null>(null);
     const accelerationIsOff = reactive(new Set<string>());
     let loading = false;
@@ -86,8 +88,8 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
             restarting.value = null;
         }
         if (returned) {
-            // In place of a private window, one of the same title may have come: the person sees it first.
-            [selectedId.value, sources.value, tab.value] = [returned, null, "window"];
+            // In place of a private window, what was closed before may have come: the person sees it first.
+            [selectedId.value, sources.value, tab.value] = [returned, null, source.kind];
             await load();
             isBack.value = !!selected.value;
             return;
@@ -95,24 +97,28 @@ export function usePicker(allowsQhd: () => boolean, choose: (choice: ShareChoice
         if (!closed) choose({ source, quality: LINES[lines.value] + choices.fps.value, sound: choices.sound.value === "1" });
     }
 
-    // The window of a browser that had to restart comes back as another one: gives which.
+    // Gives what is to be seen again, if a browser had to restart: its window comes back as another one.
     async function restartBrowsers(source: ShareSource, all: string[]) {
         const isWindow = source.kind === "window";
+        let changed: string | null = null;
         for (const [i, browser] of all.entries()) {
             if (closed) break;
             const position = all.length > 1 ? ` (${i + 1} of ${all.length})` : "";
             restarting.value = `Restarting ${nameOf(browser)}… its tabs come back in a moment.${position}`;
             const { id, restarted } = await invoke("share_browser", { browser, title: isWindow ? source.title : "" });
             accelerationIsOff.add(browser);
-            if (isWindow && restarted) return id;
+            if (restarted) changed = isWindow ? id : source.id;
         }
-        return null;
+        return changed;
     }
 
     void load();
+    let seconds = 0;
     const timer = setInterval(() => {
-        if (document.visibilityState === "visible" && !restarting.value) void load();
-    }, REFRESH);
+        // What came back draws itself only now, and a picker that was opened meanwhile has no list yet.
+        const isDue = ++seconds % REFRESH === 0 || isBack.value || !sources.value;
+        if (isDue && document.visibilityState === "visible" && !restarting.value) void load();
+    }, 1000);
     onScopeDispose(() => {
         closed = true;
         clearInterval(timer);
