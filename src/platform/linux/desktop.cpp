@@ -2,10 +2,12 @@
 #include "platform/desktop.h"
 
 #include <algorithm>
+#include <chrono>
 #include <memory>
 #include <span>
 #include <thread>
 
+#include "base/guarded.h"
 #include "base/thread_name.h"
 #include "platform/linux/services.h"
 #include "platform/linux/session_bus.h"
@@ -35,25 +37,30 @@ bool activate(const XServer& server, xcb_window_t window)
                                                        window, XCB_CURRENT_TIME));
 }
 
-// Each desktop's locker has a name of its own. None is started by the question.
-bool a_desktops_locker_is_active()
+// Each desktop's locker has a name of its own. None is started by the question. Nothing is known when one of
+// them does not answer.
+std::optional<bool> a_desktops_locker_is_active()
 {
     auto bus = connect_to_session_bus();
     if (!bus)
         return false;
+    std::optional<bool> none = false;
     for (std::string desktop : {"cinnamon", "freedesktop", "gnome", "mate", "xfce"}) {
         auto name = "org." + desktop + ".ScreenSaver", path = "/org/" + desktop + "/ScreenSaver";
         constexpr int patience = 300; // milliseconds
+        g_autoptr(GError) failure = nullptr;
         g_autoptr(GVariant) answer = g_dbus_connection_call_sync(
             bus.get(), name.c_str(), path.c_str(), name.c_str(), "GetActive", nullptr, G_VARIANT_TYPE("(b)"),
-            G_DBUS_CALL_FLAGS_NO_AUTO_START, patience, nullptr, nullptr);
+            G_DBUS_CALL_FLAGS_NO_AUTO_START, patience, nullptr, &failure);
+        if (g_error_matches(failure, G_IO_ERROR, G_IO_ERROR_TIMED_OUT))
+            none.reset();
         gboolean active = false;
         if (answer)
             g_variant_get(answer, "(b)", &active);
         if (active)
             return true;
     }
-    return false;
+    return none;
 }
 
 bool xscreensaver_is_active(const XServer& server)
@@ -180,10 +187,22 @@ public:
         });
     }
 
-    bool locked() override { return a_desktops_locker_is_active() || server_.ask(xscreensaver_is_active); }
+    bool locked() override
+    {
+        // A locker that is just covering the screen answers nobody until it has. One that hangs never will.
+        constexpr std::chrono::seconds longest_covering(15);
+        auto active = a_desktops_locker_is_active();
+        auto now = std::chrono::steady_clock::now();
+        bool is_covering = silent_since_.with([&](auto& since) {
+            since = active ? std::nullopt : std::optional(since.value_or(now));
+            return since && now - *since < longest_covering;
+        });
+        return is_covering || active.value_or(false) || server_.ask(xscreensaver_is_active);
+    }
 
 private:
     KeptXServer server_;
+    Guarded<std::optional<std::chrono::steady_clock::time_point>> silent_since_; // the desktop's locker
 };
 
 }

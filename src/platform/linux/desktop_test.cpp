@@ -3,6 +3,7 @@
 #include <semaphore>
 
 #include "platform/linux/services.h"
+#include "platform/linux/session_bus_fixture.h"
 #include "platform/linux/x_server_fixture.h"
 
 namespace pexlo {
@@ -75,6 +76,18 @@ TEST_F(DesktopTest, AWindowThatTheWindowManagerDoesNotKnowMayBeInFront)
     show_with_keyboard(manager);
     EXPECT_EQ(desktop->foreground_process(), std::nullopt);
     xcb_disconnect(manager);
+}
+
+TEST(Desktop, ALockerThatIsTooBusyToAnswerIsLocking)
+{
+    SessionBus bus;
+    auto locker = bus.program_called("org.mate.ScreenSaver");
+    auto drop = [](GDBusConnection*, GDBusMessage* message, gboolean, void*) -> GDBusMessage* {
+        g_object_unref(message);
+        return nullptr;
+    };
+    g_dbus_connection_add_filter(locker.get(), drop, nullptr, nullptr);
+    EXPECT_TRUE(linux_desktop()->locked());
 }
 
 // Started from a console, or after the X server went away: there are no windows, and the program goes on.
