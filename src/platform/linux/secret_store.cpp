@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <map>
 #include <mutex>
+#include <span>
 
 #include <libsecret/secret.h>
 
@@ -37,14 +38,17 @@ public:
     bool declined() const { return declined_; }
 
 private:
+    using Service = std::unique_ptr<SecretService, decltype([](auto* service) { g_object_unref(service); })>;
     using Items = std::unique_ptr<GList, void (*)(GList*)>;
+    GHashTable* attributes_of(std::string_view name) const;
     std::optional<Items> find(std::string_view name, int how);
     void start_kde_wallet() const;
-    bool is_known_to_gnome() const;
+    bool is_known_in(const char* keyrings) const;
 
-    std::string folder_;    // each data folder has entries of its own
-    Path data_;             // where all programs keep theirs
-    bool declined_ = false; // the person cancelled the question
+    std::vector<Service> services_; // all that may have our secrets; the first one is in use
+    std::string folder_;            // each data folder has entries of its own
+    Path data_;                     // where all programs keep theirs
+    bool declined_ = false;         // the person cancelled the question
 };
 
 class SecretFile {
@@ -235,6 +239,57 @@ private:
     GError* error_ = nullptr;
 };
 
+// A service by a name of its own. The library itself knows only the one that has the name that all share,
+// also where it is told another.
+struct NamedService {
+    SecretService parent;
+};
+struct NamedServiceClass {
+    SecretServiceClass parent;
+};
+G_DEFINE_TYPE(NamedService, named_service, SECRET_TYPE_SERVICE)
+
+GObject* construct_named_service(GType type, guint count, GObjectConstructParam* properties)
+{
+    auto* service = G_OBJECT_CLASS(named_service_parent_class)->constructor(type, count, properties);
+    for (const auto& [property, value] : std::span(properties, count))
+        if (std::string_view(property->name) == "g-name" && g_value_get_string(value))
+            g_object_set_property(service, "g-name", value);
+    return service;
+}
+
+void named_service_class_init(NamedServiceClass* type)
+{
+    G_OBJECT_CLASS(type)->constructor = construct_named_service;
+}
+
+void named_service_init(NamedService*) {}
+
+// Null where it does not run, and cannot be started.
+SecretService* connect_to_service(const char* name)
+{
+    g_autoptr(GError) failure = nullptr; // newer versions of the library crash without it
+    return static_cast<SecretService*>(g_initable_new(named_service_get_type(), nullptr, &failure, "flags",
+                                                      SECRET_SERVICE_OPEN_SESSION, "g-name", name, nullptr));
+}
+
+// Asks nobody to unlock anything.
+bool has(SecretService* service, GHashTable* attributes)
+{
+    g_autoptr(GError) failure = nullptr;
+    auto* items =
+        secret_service_search_sync(service, &schema, attributes, SECRET_SEARCH_NONE, nullptr, &failure);
+    bool any = items;
+    g_list_free_full(items, g_object_unref);
+    return any;
+}
+
+bool is_on_kde()
+{
+    const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    return desktop && std::string_view(desktop).contains("KDE");
+}
+
 Keyring::Keyring(const Path& folder) : data_(folder.parent_path())
 {
     std::error_code failed;
@@ -251,16 +306,34 @@ bool Keyring::runs()
     if (!address && !(runtime && std::filesystem::exists(Path(runtime) / "bus", failed)))
         return false;
     start_kde_wallet();
-    GError* error = nullptr;
-    secret_service_disconnect(); // what the library still holds may be a keyring that has ended since
-    auto* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, &error);
-    g_clear_error(&error);
-    if (!service)
-        return false;
-    // Else the whole program ends with the message bus.
-    g_dbus_connection_set_exit_on_close(g_dbus_proxy_get_connection(G_DBUS_PROXY(service)), FALSE);
-    g_object_unref(service);
-    return true;
+    services_.clear(); // a keyring may have ended since
+    std::vector<const char*> names = {nullptr};
+    // On KDE, GNOME's keyring and KDE's wallet may both run, and the name that all share goes to whichever
+    // comes first in a session. The other one is asked, too, where it has something of ours.
+    if (is_on_kde() && is_known_in("keyrings"))
+        names.push_back("org.gnome.keyring");
+    if (is_on_kde() && is_known_in("kwalletd"))
+        names.insert(names.end(),
+                     {"org.kde.secretservicecompat", "org.kde.kwalletd5"}); // a newer one, an older
+    for (const auto* name : names)
+        if (Service service(connect_to_service(name)); service) {
+            // Else the whole program ends with the message bus.
+            g_dbus_connection_set_exit_on_close(g_dbus_proxy_get_connection(G_DBUS_PROXY(service.get())),
+                                                FALSE);
+            services_.push_back(std::move(service));
+        }
+    if (services_.size() > 1) {
+        g_autoptr(GHashTable) ours = secret_attributes_build(&schema, "folder", folder_.c_str(), nullptr);
+        std::ranges::stable_partition(services_,
+                                      [&](const auto& service) { return has(service.get(), ours); });
+    }
+    return !services_.empty();
+}
+
+GHashTable* Keyring::attributes_of(std::string_view name) const
+{
+    return secret_attributes_build(&schema, "name", std::string(name).c_str(), "folder", folder_.c_str(),
+                                   nullptr);
 }
 
 // The message bus starts GNOME's keyring by the name that all share, but KDE's wallet only by its own.
@@ -269,9 +342,7 @@ bool Keyring::runs()
 // starting it would only make the person set one up.
 void Keyring::start_kde_wallet() const
 {
-    const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
-    if (!desktop || !std::string_view(desktop).contains("KDE") ||
-        folder_entries(data_ / "kwalletd").empty() || is_known_to_gnome())
+    if (!is_on_kde() || folder_entries(data_ / "kwalletd").empty() || is_known_in("keyrings"))
         return;
     auto bus = connect_to_session_bus();
     constexpr int patience = 5000; // milliseconds
@@ -282,15 +353,14 @@ void Keyring::start_kde_wallet() const
             : nullptr;
 }
 
-// Its files are locked, but for a digest of what each secret is found by. One without a password is plain
-// text.
-bool Keyring::is_known_to_gnome() const
+// Their files are locked, but for what each secret is found by, or a digest of it.
+bool Keyring::is_known_in(const char* keyrings) const
 {
     std::unique_ptr<char, decltype([](char* text) { g_free(text); })> digest(
         g_compute_checksum_for_string(G_CHECKSUM_MD5, folder_.c_str(), -1));
-    auto keyrings = data_ / "keyrings";
-    return std::ranges::any_of(folder_entries(keyrings), [&](const FolderEntry& entry) {
-        auto text = read_file(keyrings / entry.name).value_or("");
+    auto folder = data_ / keyrings;
+    return std::ranges::any_of(folder_entries(folder), [&](const FolderEntry& entry) {
+        auto text = read_file(folder / entry.name).value_or("");
         return text.contains(digest.get()) || text.contains(folder_);
     });
 }
@@ -301,11 +371,9 @@ std::optional<Keyring::Items> Keyring::find(std::string_view name, int how)
 {
     Outcome outcome;
     how |= SECRET_SEARCH_LOAD_SECRETS | (declined_ ? 0 : SECRET_SEARCH_UNLOCK);
-    auto* attributes = secret_attributes_build(&schema, "name", std::string(name).c_str(), "folder",
-                                               folder_.c_str(), nullptr);
-    auto* items = secret_service_search_sync(nullptr, &schema, attributes,
+    g_autoptr(GHashTable) attributes = attributes_of(name);
+    auto* items = secret_service_search_sync(services_.front().get(), &schema, attributes,
                                              static_cast<SecretSearchFlags>(how), nullptr, outcome.error());
-    g_hash_table_unref(attributes);
     if (!outcome.good("look for a secret"))
         return std::nullopt;
     declined_ = declined_ && !items;
@@ -332,14 +400,11 @@ Result<std::optional<Secret>> Keyring::read(std::string_view name)
 // It asks for its password while it is locked, and for a new one where there is none yet.
 bool Keyring::takes_without_asking()
 {
-    auto* service = secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, nullptr);
-    // Without the service, which is optional by its documentation, the library finds no collection.
-    auto* collection = service ? secret_collection_for_alias_sync(service, SECRET_COLLECTION_DEFAULT,
-                                                                  SECRET_COLLECTION_NONE, nullptr, nullptr)
-                               : nullptr;
+    g_autoptr(GError) failure = nullptr;
+    auto* collection = secret_collection_for_alias_sync(services_.front().get(), SECRET_COLLECTION_DEFAULT,
+                                                        SECRET_COLLECTION_NONE, nullptr, &failure);
     bool open = collection && !secret_collection_get_locked(collection);
     g_clear_object(&collection);
-    g_clear_object(&service);
     return open;
 }
 
@@ -347,9 +412,10 @@ bool Keyring::write(std::string_view name, const Secret& secret)
 {
     Outcome outcome;
     auto* value = secret_value_new(secret.reveal().data(), static_cast<gssize>(secret.size()), "text/plain");
-    secret_password_store_binary_sync(
-        &schema, SECRET_COLLECTION_DEFAULT, fmt::format("Pexlo ({} of {})", name, folder_).c_str(), value,
-        nullptr, outcome.error(), "name", std::string(name).c_str(), "folder", folder_.c_str(), nullptr);
+    g_autoptr(GHashTable) attributes = attributes_of(name);
+    secret_service_store_sync(services_.front().get(), &schema, attributes, SECRET_COLLECTION_DEFAULT,
+                              fmt::format("Pexlo ({} of {})", name, folder_).c_str(), value, nullptr,
+                              outcome.error());
     secret_value_unref(value);
     return outcome.good("keep a secret");
 }
@@ -363,6 +429,13 @@ Result<> Keyring::remove(std::string_view name)
         secret_item_delete_sync(SECRET_ITEM(item->data), nullptr, outcome.error());
         removed = outcome.good("remove a secret") && removed;
     }
+    if (services_.size() > 1) { // else the next start would find what another one has of it
+        remove_unlocked(name);
+        g_autoptr(GHashTable) attributes = attributes_of(name);
+        removed = removed && std::ranges::none_of(services_, [&](const auto& service) {
+                      return has(service.get(), attributes);
+                  });
+    }
     if (!removed)
         return said("The keyring did not remove a secret. Remove it in the system's settings for passwords.");
     return {};
@@ -370,10 +443,12 @@ Result<> Keyring::remove(std::string_view name)
 
 void Keyring::remove_unlocked(std::string_view name)
 {
-    Outcome outcome;
-    secret_password_clear_sync(&schema, nullptr, outcome.error(), "name", std::string(name).c_str(), "folder",
-                               folder_.c_str(), nullptr);
-    (void)outcome.good("remove a secret");
+    g_autoptr(GHashTable) attributes = attributes_of(name);
+    for (const auto& service : services_) {
+        Outcome outcome;
+        secret_service_clear_sync(service.get(), &schema, attributes, nullptr, outcome.error());
+        (void)outcome.good("remove a secret");
+    }
 }
 
 // ---------------------------------------------------------------------------------------------------------------

@@ -1,14 +1,11 @@
 #include "platform/secret_store.h"
 
-#include <csignal>
-#include <cstdio>
-#include <cstdlib>
-
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
 #include "base/files.h"
 #include "platform/linux/services.h"
+#include "platform/linux/session_bus_fixture.h"
 
 namespace pexlo {
 
@@ -29,36 +26,15 @@ std::string all_files(const Path& folder)
     return all;
 }
 
-// Sets a variable of the environment, or takes it away, until the test ends.
-class Variable {
-public:
-    explicit Variable(const char* name, const char* value = nullptr) : name_(name)
-    {
-        if (const char* before = std::getenv(name))
-            before_ = before;
-        set(value);
-    }
-    ~Variable() { set(before_ ? before_->c_str() : nullptr); }
-    void set(const char* value) { value ? setenv(name_, value, 1) : unsetenv(name_); }
-
-private:
-    const char* name_;
-    std::optional<std::string> before_;
-};
-
 // A message bus with a keyring of its own, as in a desktop session.
 class DesktopSession {
 public:
-    DesktopSession()
+    void begin_anew()
     {
-        auto address = output("exec dbus-daemon --session --fork --print-address=1 --print-pid=1");
-        auto end = address.find('\n');
-        bus_ = std::atoi(address.c_str() + end + 1);
-        address_.set(address.substr(0, end).c_str());
+        for (const auto* kept : {"keyrings", "kwalletd"})
+            std::filesystem::remove_all(folder_ / kept);
         start_keyring(Unlocked);
     }
-    ~DesktopSession() { kill(bus_, SIGTERM); } // the keyring ends with its bus
-
     // Unlocked, as the system opens it for whoever types a password to sign in, or locked. There is no
     // display on which it could ask for the password.
     enum Keyring { Unlocked, Locked };
@@ -73,9 +49,9 @@ public:
     bool starts(const std::string& name, const std::function<void()>& work)
     {
         auto started = folder_ / "started";
-        EXPECT_TRUE(
-            replace_file(folder_ / "dbus-1/services" / (name + ".service"),
-                         "[D-BUS Service]\nName=" + name + "\nExec=/usr/bin/touch " + started.string()));
+        EXPECT_TRUE(replace_file(folder_ / "dbus-1/services" / (name + ".service"),
+                                 "[D-BUS Service]\nName=" + name + "\nExec=/bin/sh -c 'touch " +
+                                     started.string() + "; exit 1'"));
         std::filesystem::remove(started);
         work();
         return std::filesystem::exists(started);
@@ -89,21 +65,23 @@ public:
     }
 
 private:
-    static std::string output(const char* command)
-    {
-        std::string text;
-        auto* pipe = popen(command, "r");
-        for (int c; (c = std::getc(pipe)) != EOF;)
-            text += static_cast<char>(c);
-        pclose(pipe);
-        return text;
-    }
-
     TemporaryFolder folder_;
     Variable home_{"HOME", folder_.path().c_str()}, data_{"XDG_DATA_HOME", folder_.path().c_str()};
-    Variable runtime_{"XDG_RUNTIME_DIR", folder_.path().c_str()}, address_{"DBUS_SESSION_BUS_ADDRESS"};
-    Variable display_{"DISPLAY"};
-    pid_t bus_ = 0;
+    Variable runtime_{"XDG_RUNTIME_DIR", folder_.path().c_str()}, display_{"DISPLAY"};
+
+public:
+    SessionBus bus; // the keyring ends with it
+};
+
+// One session for all of them: the library stays with the first message bus that it met.
+class KeyringTest : public testing::Test {
+protected:
+    static void SetUpTestSuite() { opened.emplace(); }
+    static void TearDownTestSuite() { opened.reset(); }
+    KeyringTest() { session.begin_anew(); }
+
+    static inline std::optional<DesktopSession> opened;
+    DesktopSession& session = *opened;
 };
 
 }
@@ -154,7 +132,7 @@ TEST(SecretStore, ARemovedSecretGoesAlsoWhereNothingCanBeWritten)
     EXPECT_EQ(read_text(*store, "device-token"), "(none)");
 }
 
-TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
+TEST_F(KeyringTest, KeepsSecretsInTheDesktopsKeyring)
 {
     TemporaryFolder folder;
     auto store = linux_secret_store(folder.path());
@@ -163,7 +141,6 @@ TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
         ASSERT_TRUE(store->write("device-token", Secret("from a session without a keyring")));
     }
 
-    DesktopSession session;
     EXPECT_EQ(read_text(*store, "device-token"), "from a session without a keyring");
     ASSERT_TRUE(store->write("device-token", Secret("token")));
     EXPECT_EQ(read_text(*store, "device-token"), "token");
@@ -220,9 +197,8 @@ TEST(SecretStore, KeepsSecretsInTheDesktopsKeyring)
 }
 
 // The bus would start another keyring in its place, and what the wallet has would be gone.
-TEST(SecretStore, StartsKdesWalletFirstUnlessAnotherKeyringHasTheSecrets)
+TEST_F(KeyringTest, StartsKdesWalletFirstUnlessAnotherKeyringHasTheSecrets)
 {
-    DesktopSession session;
     auto store = linux_secret_store(session.data_folder());
     auto starts_wallet = [&] {
         return session.starts("org.kde.kwalletd5", [&] { (void)store->read("device-token"); });
@@ -235,6 +211,24 @@ TEST(SecretStore, StartsKdesWalletFirstUnlessAnotherKeyringHasTheSecrets)
     ASSERT_TRUE(store->write("device-token", Secret("token")));
     session.start_keyring(DesktopSession::Locked);
     EXPECT_FALSE(starts_wallet());
+}
+
+TEST_F(KeyringTest, OnKdeTheKeyringThatHasTheSecretsIsAsked)
+{
+    Variable desktop("XDG_CURRENT_DESKTOP", "KDE");
+    auto store = linux_secret_store(session.data_folder());
+    ASSERT_TRUE(store->write("device-token", Secret("token")));
+    // A newer wallet gives no secrets by the name of the older one.
+    auto wallet = session.bus.program_called("org.kde.kwalletd5");
+    ASSERT_TRUE(replace_file(session.data_folder().parent_path() / "kwalletd/kdewallet_attributes.json",
+                             session.data_folder().string()));
+    EXPECT_EQ(read_text(*store, "device-token"), "token");
+    // The wallet came first in this session, and has the name that all share.
+    auto first = session.bus.program_called("org.freedesktop.secrets");
+    session.start_keyring(DesktopSession::Unlocked);
+    EXPECT_EQ(read_text(*store, "device-token"), "token");
+    ASSERT_TRUE(store->remove("device-token"));
+    EXPECT_EQ(read_text(*store, "device-token"), "(none)");
 }
 
 }
