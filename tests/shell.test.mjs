@@ -9,7 +9,7 @@ import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 
 import { startService } from "../service/service.mjs";
-import { start, until } from "./driver.mjs";
+import { openDesk, start, until } from "./driver.mjs";
 
 const run = promisify(execFile);
 let folder, service, pexlo, main;
@@ -260,6 +260,31 @@ test("a closed window leaves the program in the tray, from where it comes back",
     await desktop("xdotool", "mousemove", "--window", icon, "16", "16", "click", "1");
     main = await pexlo.window("main");
     assert.equal(await main.evaluate("location.search"), "?quick=1");
+});
+
+test("a screen reader finds what the window shows", async (t) => {
+    const desk = await openDesk({ keyring: true });
+    t.after(() => desk.close());
+    const status = [
+        "--dest",
+        "org.a11y.Bus",
+        "--object-path",
+        "/org/a11y/bus",
+        "--method",
+        "org.freedesktop.DBus.Properties.Set",
+    ];
+    await desk.run("gdbus", ["call", "--session", ...status, "org.a11y.Status", "ScreenReaderEnabled", "<true>"]);
+    const read = await start({ service, desk });
+    const find = `import pyatspi, sys
+desktop = pyatspi.Registry.getDesktop(0)
+sys.exit(not pyatspi.findDescendant(desktop, lambda one: one.name == "Link this PC to your Pexlo account"))`;
+    const isFound = () =>
+        desk.run("/usr/bin/python3", ["-c", find]).then(
+            () => true,
+            () => false,
+        );
+    await until(isFound, "the title to be read");
+    await read.stop();
 });
 
 test("a later start hands over its link and shows the window; with --quit it ends the program", async () => {

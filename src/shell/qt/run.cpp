@@ -146,6 +146,11 @@ bool end_beside(std::function<void()> ending)
 void run(Application application, char* program)
 {
     register_schemes(application);
+    // Without it the engine shows screen readers empty windows. Pages are described only while one listens.
+    // It takes no argument for this; programs with the same engine that Pexlo starts are described by it,
+    // too.
+    if (!qEnvironmentVariableIsSet("QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY"))
+        qputenv("QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY", "1");
     auto arguments = engine_arguments(program);
     int count = static_cast<int>(arguments.size()), code = 0;
     {
