@@ -54,6 +54,8 @@ TEST(KeptRecords, ReadWhatEarlierVersionsWrote)
         std::string_view text;
     } cases[] = {
         {"keyring: device-token", reread<KeptToken>, R"({"origin":"https://pexlo.example","token":"abc"})"},
+        {"keyring: device-token", reread<KeptToken>,
+         R"({"origin":"https://pexlo.example","token":"abc","history":"0b5e"})"},
         {"vault.pxvt", reread<VaultData>, R"({"entries":[{"id":"1","title":"Shop","username":"mira",
             "password":"p","url":"https://shop.example","notes":"n","folder":"Games","favorite":true,"totp":"JBSW",
             "createdAt":"2026-01-01T00:00:00Z","updatedAt":"2026-01-02T00:00:00Z",

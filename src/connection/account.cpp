@@ -44,8 +44,9 @@ void Account::load()
     if (auto time = kept_time(*core_.store, "last_ok_at"))
         core_.app->sync.lock()->lastOkAt = unix_to_rfc3339_utc(*time);
     loading_ = true;
-    core_.run([this] {
-        load_token();
+    // Before the page fills it.
+    core_.run([this, is_new_history = !core_.store->kv_get("settings")] {
+        load_token(is_new_history);
         if (awaits_keyring_.exchange(false))
             core_.emit(events::app_changed);
         loading_ = false;
@@ -83,7 +84,19 @@ Result<Secret> Account::read_token()
     }
 }
 
-void Account::load_token()
+// After a sign-out, another desktop's keyring may still have what it kept.
+bool Account::belongs_here(const KeptToken& kept)
+{
+    if (kept.history == core_.store->id())
+        return true;
+    auto owner = core_.store->kv_get(owner_key);
+    if (!kept.history.empty() || !owner)
+        return false;
+    auto profile = await_profile_of(kept.token, 0);
+    return profile && owner_named(*profile) == *owner;
+}
+
+void Account::load_token(bool is_new_history)
 {
     auto read = read_token();
     if (!read) {
@@ -93,11 +106,16 @@ void Account::load_token()
     auto kept = from_json<KeptToken>(read->reveal());
     if (!kept || kept->origin != core_.api->origin() || trim(kept->token.reveal()).empty())
         return;
+    // Who lost the history is signed in all the same.
+    if (!is_new_history && !belongs_here(*kept))
+        return;
     {
         std::scoped_lock lock(entering_);
         if (sign_ins_ > 0) // The person did not wait for the keyring.
             return;
         core_.app->profile.set(core_.store->record<std::optional<Profile>>(profile_key));
+        if (kept->history != core_.store->id())
+            keep(kept->token);
         core_.api->set_token(std::move(kept->token));
     }
     core_.signed_in.emit();
@@ -122,8 +140,7 @@ Result<> Account::sign_in(Secret token)
                     "What the last account left on this PC could not be deleted, so nobody else can sign in. "
                     "Check the disk and try again.");
         }
-        token_.set(Secret(to_json(KeptToken{core_.api->origin(), token.copy()})));
-        core_.run([this] { keep_token(); });
+        keep(token);
         core_.api->set_token(std::move(token));
     }
     core_.clock->ring(loaded_); // the person did not wait for the keyring
@@ -155,6 +172,13 @@ Result<> Account::read_profile()
     (void)core_.store->keep(profile_key, profile);
     core_.app->profile.set(std::move(profile));
     return {};
+}
+
+void Account::keep(const Secret& token)
+{
+    token_.set(Secret(
+        to_json(KeptToken{core_.api->origin(), token.copy(), core_.store->id().value_or(std::string())})));
+    core_.run([this] { keep_token(); });
 }
 
 void Account::forget()

@@ -5,6 +5,7 @@
 
 #include "core/core.h"
 #include "records/app.h"
+#include "records/link.h"
 
 namespace pexlo {
 
@@ -32,8 +33,10 @@ private:
     std::string owner_named(const Profile& profile) const;
     Result<Profile> await_profile_of(const Secret& token, int sign_in);
     void forget();
-    void load_token();
+    void load_token(bool is_new_history);
+    bool belongs_here(const KeptToken& kept);
     Result<Secret> read_token();
+    void keep(const Secret& token);
     void keep_token();
 
     Core& core_;

@@ -14,9 +14,10 @@ namespace {
 constexpr auto profile =
     R"({"username":"sam","displayName":"Sam","avatarUrl":null,"rated":1,"library":2,"followers":3})";
 
-Secret kept(const std::string& token, const std::string& origin = "https://service.test")
+Secret kept(const std::string& token, const std::string& origin = "https://service.test",
+            const std::string& history = "")
 {
-    return Secret(write_json({{"origin", origin}, {"token", token}}));
+    return Secret(write_json({{"origin", origin}, {"token", token}, {"history", history}}));
 }
 
 void load_account(Core& core)
@@ -50,6 +51,11 @@ protected:
     {
         ASSERT_TRUE(pc.secrets->write("device-token", token));
         ASSERT_TRUE(core->store->kv_set("profile", profile));
+    }
+    // What the system has after the end.
+    KeptToken token_kept() const
+    {
+        return from_json<KeptToken>(pc.secrets->secrets.lock()->at("device-token").reveal()).value();
     }
     bool signed_in() const { return core->api->has_token() && core->app->profile.copy(); }
 };
@@ -187,6 +193,31 @@ TEST_F(AccountTest, ATokenOfAnotherServiceIsNeitherSentNorLost)
     EXPECT_TRUE(pc.secrets->secrets.lock()->contains("device-token"));
 }
 
+// Another desktop's keyring has the sign-in of whoever was here before.
+TEST_F(AccountTest, ATokenCountsWithTheHistoryThatItCameWith)
+{
+    auto loads = [&](const std::string& history) {
+        core->api->set_token({});
+        keep_account(kept("token", "https://service.test", history));
+        load();
+        return core->api->has_token();
+    };
+    ASSERT_TRUE(core->store->kv_set("settings", "{}"));
+    EXPECT_FALSE(loads("of somebody before"));
+    EXPECT_TRUE(loads(*core->store->id()));
+
+    // Earlier versions did not keep whose it is.
+    EXPECT_FALSE(loads("")) << "signed out before";
+    service->answer("GET /profile", profile);
+    ASSERT_TRUE(core->store->kv_set("account", "https://service.test kim"));
+    EXPECT_FALSE(loads(""));
+    ASSERT_TRUE(core->store->kv_set("account", "https://service.test sam"));
+    EXPECT_TRUE(loads(""));
+    auto history = *core->store->id();
+    end();
+    EXPECT_EQ(token_kept().history, history);
+}
+
 TEST_F(AccountTest, TheSameAccountFindsItsHistoryAgain)
 {
     leave_history();
@@ -216,7 +247,7 @@ TEST_F(AccountTest, AnotherAccountGetsNothingOfTheHistory)
     EXPECT_EQ(core->store->pending_session_count(), 0);
     EXPECT_TRUE(core->store->library_games()->empty());
     end();
-    EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), kept("new").reveal());
+    EXPECT_EQ(token_kept().token.reveal(), "new");
     EXPECT_FALSE(pc.secrets->removed.lock()->contains("device-token")) << "it might come after the new one";
 }
 
@@ -267,7 +298,7 @@ TEST_F(AccountTest, LeavesWithItsTokenAndNothingDisturbsTheNext)
     service->answer("GET /late", "", 401);
     EXPECT_EQ(late.get_future().get(), offline());
     end();
-    EXPECT_EQ(pc.secrets->secrets.lock()->at("device-token").reveal(), kept("new").reveal());
+    EXPECT_EQ(token_kept().token.reveal(), "new");
 }
 
 }

@@ -34,7 +34,8 @@ struct Collected {
 struct KeptToken {
     std::string origin;
     Secret token;
-    RECORD(KeptToken, origin, token)
+    std::string history; // `Store::id` of the one that it came with; earlier versions did not keep it
+    RECORD(KeptToken, origin, token, DEFAULTED(history))
 };
 
 // ---- Handing keys from device to device ----

@@ -34,7 +34,7 @@ public:
     bool takes_without_asking();
     bool write(std::string_view name, const Secret& secret);
     Result<> remove(std::string_view name);
-    void remove_unlocked(std::string_view name); // asks nobody
+    bool remove_unlocked(std::string_view name); // asks nobody; whether none is left
     bool declined() const { return declined_; }
 
 private:
@@ -43,12 +43,13 @@ private:
     GHashTable* attributes_of(std::string_view name) const;
     std::optional<Items> find(std::string_view name, int how);
     void start_kde_wallet() const;
-    bool is_known_in(const char* keyrings) const;
+    void stay_with_service() const;
 
-    std::vector<Service> services_; // all that may have our secrets; the first one is in use
-    std::string folder_;            // each data folder has entries of its own
-    Path data_;                     // where all programs keep theirs
-    bool declined_ = false;         // the person cancelled the question
+    Service service_;
+    std::string folder_;    // each data folder has entries of its own
+    const Path wallets_;    // KDE's
+    const Path choice_;     // on KDE, the name of the one that took our secrets
+    bool declined_ = false; // the person cancelled the question
 };
 
 class SecretFile {
@@ -101,7 +102,7 @@ public:
         bool runs = keyring_.runs();
         auto left_over = file_.lock()->removed();
         for (const auto& each : left_over)
-            if (runs && keyring_.remove(each))
+            if (runs && keyring_.remove_unlocked(each))
                 (void)file_.lock()->forget_removed(each);
         if (!runs || std::ranges::count(left_over, name))
             return std::nullopt;
@@ -290,7 +291,8 @@ bool is_on_kde()
     return desktop && std::string_view(desktop).contains("KDE");
 }
 
-Keyring::Keyring(const Path& folder) : data_(folder.parent_path())
+Keyring::Keyring(const Path& folder)
+    : wallets_(folder.parent_path() / "kwalletd"), choice_(folder / "keyring")
 {
     std::error_code failed;
     auto real = std::filesystem::weakly_canonical(folder, failed);
@@ -305,29 +307,18 @@ bool Keyring::runs()
     std::error_code failed;
     if (!address && !(runtime && std::filesystem::exists(Path(runtime) / "bus", failed)))
         return false;
-    start_kde_wallet();
-    services_.clear(); // a keyring may have ended since
-    std::vector<const char*> names = {nullptr};
-    // On KDE, GNOME's keyring and KDE's wallet may both run, and the name that all share goes to whichever
-    // comes first in a session. The other one is asked, too, where it has something of ours.
-    if (is_on_kde() && is_known_in("keyrings"))
-        names.push_back("org.gnome.keyring");
-    if (is_on_kde() && is_known_in("kwalletd"))
-        names.insert(names.end(),
-                     {"org.kde.secretservicecompat", "org.kde.kwalletd5"}); // a newer one, an older
-    for (const auto* name : names)
-        if (Service service(connect_to_service(name)); service) {
-            // Else the whole program ends with the message bus.
-            g_dbus_connection_set_exit_on_close(g_dbus_proxy_get_connection(G_DBUS_PROXY(service.get())),
-                                                FALSE);
-            services_.push_back(std::move(service));
-        }
-    if (services_.size() > 1) {
-        g_autoptr(GHashTable) ours = secret_attributes_build(&schema, "folder", folder_.c_str(), nullptr);
-        std::ranges::stable_partition(services_,
-                                      [&](const auto& service) { return has(service.get(), ours); });
+    service_.reset(); // it may have ended since
+    if (auto choice = is_on_kde() ? read_file(choice_) : std::nullopt)
+        service_.reset(connect_to_service(choice->c_str()));
+    if (!service_) {
+        start_kde_wallet();
+        service_.reset(connect_to_service(nullptr));
     }
-    return !services_.empty();
+    if (!service_)
+        return false;
+    // Else the whole program ends with the message bus.
+    g_dbus_connection_set_exit_on_close(g_dbus_proxy_get_connection(G_DBUS_PROXY(service_.get())), FALSE);
+    return true;
 }
 
 GHashTable* Keyring::attributes_of(std::string_view name) const
@@ -336,33 +327,42 @@ GHashTable* Keyring::attributes_of(std::string_view name) const
                                    nullptr);
 }
 
-// The message bus starts GNOME's keyring by the name that all share, but KDE's wallet only by its own.
-// Whichever comes first is the session's: without this, what the wallet keeps would be looked for in the
-// other one. That one stays in use where it is the one that has our secrets. Where there is no wallet yet,
-// starting it would only make the person set one up.
+// The message bus starts GNOME's keyring by the name that all share, but KDE's wallet only by its own. Where
+// there is no wallet yet, starting it would only make the person set one up.
 void Keyring::start_kde_wallet() const
 {
-    if (!is_on_kde() || folder_entries(data_ / "kwalletd").empty() || is_known_in("keyrings"))
+    if (!is_on_kde() || folder_entries(wallets_).empty())
         return;
-    auto bus = connect_to_session_bus();
     constexpr int patience = 5000; // milliseconds
-    g_autoptr(GVariant) answer =
-        bus ? g_dbus_connection_call_sync(bus.get(), "org.kde.kwalletd5", "/modules/kwalletd5",
-                                          "org.kde.KWallet", "isEnabled", nullptr, nullptr,
-                                          G_DBUS_CALL_FLAGS_NONE, patience, nullptr, nullptr)
-            : nullptr;
+    if (auto bus = connect_to_session_bus())
+        g_autoptr(GVariant) answer = g_dbus_connection_call_sync(
+            bus.get(), "org.kde.kwalletd5", "/modules/kwalletd5", "org.kde.KWallet", "isEnabled", nullptr,
+            nullptr, G_DBUS_CALL_FLAGS_NONE, patience, nullptr, nullptr);
 }
 
-// Their files are locked, but for what each secret is found by, or a digest of it.
-bool Keyring::is_known_in(const char* keyrings) const
+// On KDE, GNOME's keyring and KDE's wallet may both run, and the name that all share goes to whichever comes
+// first in a session. The one that has our secrets is asked by its own name from then on.
+void Keyring::stay_with_service() const
 {
-    std::unique_ptr<char, decltype([](char* text) { g_free(text); })> digest(
-        g_compute_checksum_for_string(G_CHECKSUM_MD5, folder_.c_str(), -1));
-    auto folder = data_ / keyrings;
-    return std::ranges::any_of(folder_entries(folder), [&](const FolderEntry& entry) {
-        auto text = read_file(folder / entry.name).value_or("");
-        return text.contains(digest.get()) || text.contains(folder_);
-    });
+    if (!is_on_kde())
+        return;
+    auto* bus = g_dbus_proxy_get_connection(G_DBUS_PROXY(service_.get()));
+    auto is_called = [&](const char* name) {
+        g_autoptr(GVariant) owner = g_dbus_connection_call_sync(
+            bus, "org.freedesktop.DBus", "/", "org.freedesktop.DBus", "GetNameOwner",
+            g_variant_new("(s)", name), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
+        g_autofree char* ours = g_dbus_proxy_get_name_owner(G_DBUS_PROXY(service_.get()));
+        const char* its = nullptr;
+        if (owner)
+            g_variant_get(owner, "(&s)", &its);
+        return its && g_str_equal(its, ours ? ours : "");
+    };
+    std::string_view choice = "org.freedesktop.secrets";
+    for (const auto* name : {"org.gnome.keyring", "org.kde.kwalletd5", "org.kde.secretservicecompat"})
+        if (is_called(name))
+            choice = name;
+    if (read_file(choice_) != choice)
+        (void)replace_file(choice_, choice);
 }
 
 // The person is asked to unlock what is found, but not again and again: after a cancelled question it stays
@@ -372,7 +372,7 @@ std::optional<Keyring::Items> Keyring::find(std::string_view name, int how)
     Outcome outcome;
     how |= SECRET_SEARCH_LOAD_SECRETS | (declined_ ? 0 : SECRET_SEARCH_UNLOCK);
     g_autoptr(GHashTable) attributes = attributes_of(name);
-    auto* items = secret_service_search_sync(services_.front().get(), &schema, attributes,
+    auto* items = secret_service_search_sync(service_.get(), &schema, attributes,
                                              static_cast<SecretSearchFlags>(how), nullptr, outcome.error());
     if (!outcome.good("look for a secret"))
         return std::nullopt;
@@ -401,7 +401,7 @@ Result<std::optional<Secret>> Keyring::read(std::string_view name)
 bool Keyring::takes_without_asking()
 {
     g_autoptr(GError) failure = nullptr;
-    auto* collection = secret_collection_for_alias_sync(services_.front().get(), SECRET_COLLECTION_DEFAULT,
+    auto* collection = secret_collection_for_alias_sync(service_.get(), SECRET_COLLECTION_DEFAULT,
                                                         SECRET_COLLECTION_NONE, nullptr, &failure);
     bool open = collection && !secret_collection_get_locked(collection);
     g_clear_object(&collection);
@@ -413,11 +413,14 @@ bool Keyring::write(std::string_view name, const Secret& secret)
     Outcome outcome;
     auto* value = secret_value_new(secret.reveal().data(), static_cast<gssize>(secret.size()), "text/plain");
     g_autoptr(GHashTable) attributes = attributes_of(name);
-    secret_service_store_sync(services_.front().get(), &schema, attributes, SECRET_COLLECTION_DEFAULT,
+    secret_service_store_sync(service_.get(), &schema, attributes, SECRET_COLLECTION_DEFAULT,
                               fmt::format("Pexlo ({} of {})", name, folder_).c_str(), value, nullptr,
                               outcome.error());
     secret_value_unref(value);
-    return outcome.good("keep a secret");
+    if (!outcome.good("keep a secret"))
+        return false;
+    stay_with_service();
+    return true;
 }
 
 Result<> Keyring::remove(std::string_view name)
@@ -429,26 +432,17 @@ Result<> Keyring::remove(std::string_view name)
         secret_item_delete_sync(SECRET_ITEM(item->data), nullptr, outcome.error());
         removed = outcome.good("remove a secret") && removed;
     }
-    if (services_.size() > 1) { // else the next start would find what another one has of it
-        remove_unlocked(name);
-        g_autoptr(GHashTable) attributes = attributes_of(name);
-        removed = removed && std::ranges::none_of(services_, [&](const auto& service) {
-                      return has(service.get(), attributes);
-                  });
-    }
     if (!removed)
         return said("The keyring did not remove a secret. Remove it in the system's settings for passwords.");
     return {};
 }
 
-void Keyring::remove_unlocked(std::string_view name)
+bool Keyring::remove_unlocked(std::string_view name)
 {
+    Outcome outcome;
     g_autoptr(GHashTable) attributes = attributes_of(name);
-    for (const auto& service : services_) {
-        Outcome outcome;
-        secret_service_clear_sync(service.get(), &schema, attributes, nullptr, outcome.error());
-        (void)outcome.good("remove a secret");
-    }
+    secret_service_clear_sync(service_.get(), &schema, attributes, nullptr, outcome.error());
+    return outcome.good("remove a secret") && !has(service_.get(), attributes);
 }
 
 // ---------------------------------------------------------------------------------------------------------------

@@ -31,8 +31,8 @@ class DesktopSession {
 public:
     void begin_anew()
     {
-        for (const auto* kept : {"keyrings", "kwalletd"})
-            std::filesystem::remove_all(folder_ / kept);
+        for (const auto& kept : {folder_ / "keyrings", folder_ / "kwalletd", data_folder()})
+            std::filesystem::remove_all(kept);
         start_keyring(Unlocked);
     }
     // Unlocked, as the system opens it for whoever types a password to sign in, or locked. There is no
@@ -167,6 +167,9 @@ TEST_F(KeyringTest, KeepsSecretsInTheDesktopsKeyring)
     EXPECT_EQ(read_text(*other, "device-token"), "(none)");
     EXPECT_TRUE(store->stays_locked());
     EXPECT_FALSE(store->remove("device-token"));
+    auto next_run = linux_secret_store(folder.path());
+    EXPECT_EQ(read_text(*next_run, "device-token"), "(none)");
+    EXPECT_FALSE(next_run->stays_locked()) << "nobody is asked to unlock what they have left";
 
     session.start_keyring(DesktopSession::Unlocked);
     ASSERT_TRUE(store->remove("device-token"));
@@ -213,19 +216,14 @@ TEST_F(KeyringTest, StartsKdesWalletFirstUnlessAnotherKeyringHasTheSecrets)
     EXPECT_FALSE(starts_wallet());
 }
 
-TEST_F(KeyringTest, OnKdeTheKeyringThatHasTheSecretsIsAsked)
+TEST_F(KeyringTest, OnKdePexloStaysWithTheKeyringThatTookItsSecrets)
 {
     Variable desktop("XDG_CURRENT_DESKTOP", "KDE");
-    auto store = linux_secret_store(session.data_folder());
-    ASSERT_TRUE(store->write("device-token", Secret("token")));
-    // A newer wallet gives no secrets by the name of the older one.
-    auto wallet = session.bus.program_called("org.kde.kwalletd5");
-    ASSERT_TRUE(replace_file(session.data_folder().parent_path() / "kwalletd/kdewallet_attributes.json",
-                             session.data_folder().string()));
-    EXPECT_EQ(read_text(*store, "device-token"), "token");
-    // The wallet came first in this session, and has the name that all share.
-    auto first = session.bus.program_called("org.freedesktop.secrets");
+    ASSERT_TRUE(linux_secret_store(session.data_folder())->write("device-token", Secret("token")));
+    // The wallet came first in the next session, and has the name that all share.
+    auto wallet = session.bus.program_called("org.freedesktop.secrets");
     session.start_keyring(DesktopSession::Unlocked);
+    auto store = linux_secret_store(session.data_folder());
     EXPECT_EQ(read_text(*store, "device-token"), "token");
     ASSERT_TRUE(store->remove("device-token"));
     EXPECT_EQ(read_text(*store, "device-token"), "(none)");
