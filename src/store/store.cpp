@@ -66,10 +66,10 @@ constexpr AddedColumn added_columns[] = {
 
 constexpr std::string_view id_key = "history";
 
-// After a sign-out; ?1 is whether the service ended the session. What browsers had set before a screen was
-// shared still has to be restored.
-const std::string rows_that_stay =
-    "(k IN ('settings', 'browser_accel') OR (?1 AND (k = 'account' OR k GLOB 'e2e.*')))";
+// After a sign-out; ?1 is whether the service ended the session. Settings and keys belong to the PC, and what
+// browsers had set before a screen was shared still has to be restored.
+const std::string rows_that_stay = "(k IN ('settings', 'overlay', 'keybinds', 'browser_accel') OR "
+                                   "(?1 AND (k = 'account' OR k GLOB 'e2e.*')))";
 
 Result<> bring_up_to_date(Database& database)
 {
@@ -84,6 +84,11 @@ Result<> bring_up_to_date(Database& database)
         }
         return {};
     });
+}
+
+std::optional<std::string> get(Database& database, std::string_view key)
+{
+    return database.value<std::string>("SELECT v FROM kv WHERE k = ?1", key).value_or(std::nullopt);
 }
 
 Result<> put(Database& database, std::string_view key, std::string_view value)
@@ -104,15 +109,16 @@ Result<std::shared_ptr<Store>> Store::open(const Path& path)
 
 std::optional<std::string> Store::id()
 {
-    if (auto kept = kv_get(id_key))
+    auto database = database_.lock(); // for both steps: two may ask at once after a sign-out
+    if (auto kept = get(*database, id_key))
         return kept;
     auto made = random_uuid();
-    return made && kv_set(id_key, *made) ? std::optional(*made) : std::nullopt;
+    return made && put(*database, id_key, *made) ? std::optional(*made) : std::nullopt;
 }
 
 std::optional<std::string> Store::kv_get(std::string_view key)
 {
-    return database_.lock()->value<std::string>("SELECT v FROM kv WHERE k = ?1", key).value_or(std::nullopt);
+    return get(*database_.lock(), key);
 }
 
 Result<> Store::kv_set(std::string_view key, std::string_view value)

@@ -16,6 +16,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Pair;
+using testing::UnorderedElementsAre;
 
 constexpr std::int64_t now = 1'800'000'000;
 
@@ -299,10 +300,11 @@ TEST_F(StoreTest, ImportedHoursLeaveOutWhatWasCountedHere)
 TEST_F(StoreTest, SigningOutLeavesTheSettings)
 {
     ASSERT_TRUE(store->record_session(played(game("1", "One"), now, 60)));
-    ASSERT_TRUE(store->kv_set("settings", "{}"));
-    ASSERT_TRUE(store->kv_set("profile", "{}"));
+    for (auto row : {"settings", "overlay", "keybinds", "profile"})
+        ASSERT_TRUE(store->kv_set(row, "{}"));
     ASSERT_TRUE(store->wipe_account_data(SignOut::ByPerson));
-    EXPECT_THAT(store->kv_prefix(""), ElementsAre(Pair("settings", "{}")));
+    EXPECT_THAT(store->kv_prefix(""),
+                UnorderedElementsAre(Pair("settings", "{}"), Pair("overlay", "{}"), Pair("keybinds", "{}")));
     EXPECT_THAT(store->recent_games(10).value(), IsEmpty());
     EXPECT_EQ(store->pending_session_count(), 0);
 }
