@@ -84,7 +84,9 @@ void keep_vault_copied(Core& core)
             *left_at = core.vault->changes();
     });
     auto is_settled = [&] {
-        return copied == state() || core.vault->changes() == *left_at || !core.api->has_token();
+        // Until it is opened, only the file knows whether the phone gets a copy.
+        bool is_unknown = core.vault->changes() == 0 && core.vault->exists();
+        return is_unknown || copied == state() || core.vault->changes() == *left_at || !core.api->has_token();
     };
     bool copy_there = true; // perhaps: an earlier run may have left one
     core.signed_in.listen([&core, changed] { core.clock->ring(*changed); });
@@ -109,8 +111,13 @@ void make_vault(Core& core)
 {
     core.vault = std::make_shared<Vault>(core.module_data_folder("vault") / "vault.pxvt", core.clock);
     core.windows->happened.listen([&core](const WindowEvent& event) {
-        if (event.kind == WindowEvent::Kind::Destroyed && event.label == "main")
+        if (event.label != "main")
+            return;
+        if (event.kind == WindowEvent::Kind::Destroyed)
             core.vault->lock();
+        // It lives on unseen, as during a voice channel.
+        if (event.kind == WindowEvent::Kind::CloseRequested && event.prevent_close)
+            lock_vault(core);
     });
     // Without its add-on no command could lock it any more.
     core.modules->changed.listen([&core](std::string_view id) {

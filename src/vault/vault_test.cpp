@@ -98,6 +98,11 @@ TEST_F(VaultTest, LocksWhenUnusedAndWhenTheMainWindowGoes)
     EXPECT_TRUE(vault->status().unlocked);
     core.windows->happened.emit({WindowEvent::Kind::Destroyed, "main"});
     EXPECT_FALSE(vault->status().unlocked);
+
+    ASSERT_TRUE(vault->unlock(master_password) && shell.open({.label = "main"}));
+    core.windows->keep_main_alive(true);
+    core.shell.find("main")->close();
+    EXPECT_FALSE(vault->status().unlocked);
 }
 
 TEST_F(VaultTest, IsLockedForWhoeverComesFirstAfterASleep)
