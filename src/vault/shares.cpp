@@ -43,7 +43,12 @@ Result<OpenedShare> open_share_from(const PeerKeys* sender, const OwnIdentity& m
                                 name));
     if (parties->sender != sender->user_id)
         return said(fmt::format("It does not come from {}.", name));
-    auto plain = open_direct_message_by_any(me, collect_record_keys(*sender), *envelope);
+    Result<Secret> plain = seal_error(SealError::Signature);
+    for (const auto& key : collect_record_keys(*sender))
+        if (plain == seal_error(SealError::Signature))
+            plain = open_direct_message(me, key, *envelope);
+    if (plain == seal_error(SealError::Content)) // genuine, but from before the account's present keys
+        return said(fmt::format("It is sealed for other keys of yours. Ask {} to share it again.", name));
     if (!plain)
         return said(fmt::format("It is not signed by {}'s keys.", name));
 
@@ -193,7 +198,9 @@ Result<std::string> accept_share(Core& core, std::string_view share_id)
 
 Result<> forget_share(Core& core, std::string_view share_id)
 {
-    TRY(delete_at_service(core, share_id, Unauthorized::SignsOut));
+    auto deleted = delete_at_service(core, share_id, Unauthorized::SignsOut);
+    if (!deleted && deleted != rejected(404)) // Else the friend has taken it, or it has expired.
+        return deleted;
     (void)core.vault->forget_share(share_id);
     return {};
 }

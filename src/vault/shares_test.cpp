@@ -58,11 +58,14 @@ TEST_F(SharesTest, AShareThatDoesNotOpenCostsItsRow)
     auto earlier = keys.add("ben");
     ASSERT_TRUE(fetch_peer_keys(core, "ben"));
     auto ben = keys.add("ben");
+    auto before = me;
+    me = keys.give_to(core, "sam");
 
     const std::tuple<std::string, std::string, std::string> cases[] = {
         {"kora", "not base64", "It is damaged."},
         {"kora", base64_encode(tampered.substr(0, 257)), "It is damaged."},
         {"kora", envelope(*kora, *mallory), "It is not for you."},
+        {"kora", envelope(*kora, *before), "It is sealed for other keys of yours."},
         {"gone", envelope(*kora, *me), "gone has no encryption keys any more."},
         {"ben", envelope(*ben, *me, {{"from", "ben"}}), "ben's encryption keys have changed."},
         {"kora", envelope(*mallory, *me), "It does not come from kora."},
@@ -106,6 +109,12 @@ TEST_F(SharesTest, AShareStaysAtTheServiceUntilItIsInTheVault)
     EXPECT_EQ(entry.password.reveal(), "hunter2");
     EXPECT_EQ(entry.sharedFrom, (SentBy{"kora", "kora", entry.createdAt}));
     EXPECT_TRUE(deleted());
+
+    // Whom it was sent to has taken it.
+    ASSERT_TRUE(vault->record_share_sent(entry.id, {.id = share_id}));
+    service->answer(std::string("DELETE /app/vault/shares/") + share_id, "", 404);
+    EXPECT_EQ(outcome(forget_share(core, share_id)), "ok");
+    EXPECT_TRUE(vault->entry(entry.id)->sharedWith.empty());
 }
 
 }
