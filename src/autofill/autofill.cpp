@@ -42,6 +42,10 @@ Autofill::Autofill(Core& core) : core_(core)
             core_.clock->ring(news_);
     });
     core.modules->changed.listen([this](std::string_view) { core_.clock->ring(news_); });
+    core.signed_out.listen([this] {
+        known_hosts_.set({});
+        withdraw();
+    });
 }
 
 void Autofill::keep_watch()

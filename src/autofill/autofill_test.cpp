@@ -63,6 +63,8 @@ TEST_F(AutofillTest, TheOfferFollowsTheFormInFront)
     EXPECT_EQ(offered(), "nothing");
     browser->page.address = "bank.example/login";
     EXPECT_EQ(offered(), "bank.example, locked");
+    core.sign_out(SignOut::ByPerson); // The next account is not told where this one has logins.
+    EXPECT_EQ(offered(), "nothing");
     core.app->change_settings([](Settings& settings) { settings.vaultFill = false; });
     EXPECT_EQ(offered(0), "nothing");
     EXPECT_EQ(offered(), "nothing");

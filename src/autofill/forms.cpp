@@ -12,7 +12,8 @@ namespace pexlo {
 
 namespace {
 
-constexpr std::string_view browsers[] = {"chrome", "msedge", "brave", "opera", "vivaldi", "chromium"};
+constexpr std::string_view browsers[] = {"chrome",  "msedge",      "brave",   "opera",
+                                         "vivaldi", "vivaldi-bin", "chromium"};
 constexpr std::string_view steam_programs[] = {"steam", "steamwebhelper"};
 
 bool runs_one_of(const Platform& system, std::optional<ProcessId> process,
