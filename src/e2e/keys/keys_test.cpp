@@ -448,6 +448,14 @@ TEST_F(PeersTest, ChangedKeysCountOnlyOnceTheyAreAccepted)
               "from before");
 }
 
+TEST_F(PeersTest, AFriendsMessagesOpenWhileTheServiceGivesNoKeys)
+{
+    ASSERT_TRUE(require_friend_keys(*core, "kora"));
+    core->e2e->held.lock()->peers.clear(); // as after a restart
+    service->answer("POST /app/e2e/keys", "", 503);
+    EXPECT_EQ(open_one_message(*core, "kora", {.body = direct_text(*kora, *me, {.t = "hi"})}).body, "hi");
+}
+
 TEST_F(PeersTest, OnlyTheKeysThatWereShownAreAccepted)
 {
     ASSERT_TRUE(require_friend_keys(*core, "kora"));

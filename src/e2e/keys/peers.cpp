@@ -28,12 +28,13 @@ std::optional<PeerPin> load_peer_pin(Store& store, const UserId& user_id)
     return store.record<std::optional<PeerPin>>(pin_row(user_id));
 }
 
-// What the user has accepted by comparing the safety number, whatever the service says.
-std::optional<PeerKeys> verified_keys(Store& store, const std::string& username)
+// What the user has accepted by comparing the safety number, whatever the service says. When it gives no
+// answer, the first keys that were seen will do: a request that failed must not shut a conversation.
+std::optional<PeerKeys> accepted_keys(Store& store, const std::string& username, bool answered)
 {
     auto user_id = load_peer_user_id(store, username);
     auto pin = user_id ? load_peer_pin(store, *user_id) : std::nullopt;
-    if (!pin || !pin->verified)
+    if (!pin || (answered && !pin->verified))
         return std::nullopt;
     return PeerKeys{.username = username, .pin = *std::move(pin), .user_id = *user_id, .pin_owner = *user_id};
 }
@@ -171,7 +172,7 @@ void Signers::fetch(KeyLookup lookup)
     answered_ = result.answered;
     for (const auto& username : usernames_)
         if (!of(username))
-            if (auto accepted = verified_keys(*core_.store, username))
+            if (auto accepted = accepted_keys(*core_.store, username, answered_))
                 keys_.emplace(to_lower(username), *std::move(accepted));
 }
 
