@@ -34,6 +34,7 @@ Result<PeerSafety> e2e_peer_trust(Core& core, std::string username, bool verifie
                    accept_new ? Trust::AcceptNew
                    : verified ? Trust::Verified
                               : Trust::Unverified));
+    core.emit(events::e2e_changed); // The chat may stand open in another window too.
     return peer_e2e_status(core, username);
 }
 

@@ -45,8 +45,11 @@ export function useKeys(username: string, changed: () => void) {
         if (before && now.state === "ok" && (before.state !== "ok" || before.safetyNumber !== now.safetyNumber)) changed();
     }
 
+    let asked = 0;
     async function read() {
-        await invoke("e2e_peer", { username }).then(take, () => {});
+        const number = ++asked;
+        const now = await invoke("e2e_peer", { username }).catch(() => null);
+        if (now && number === asked) take(now); // Asked twice, the first answer may be the later one.
     }
 
     async function trust(verified: boolean, acceptNew: boolean) {
