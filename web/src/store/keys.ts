@@ -4,17 +4,30 @@ import { shallowReactive } from "vue";
 import { invoke, type E2eStatus, type LinkFlow } from "@/bridge";
 import { errorText } from "@/text/errors";
 
+const PUT_AWAY = "pexlo.keysNotice.putAway";
+const DAY = 24 * 60 * 60_000;
+
 export const keys = shallowReactive({
     status: null as E2eStatus | null,
     problem: null as string | null,
     phoneDialog: false,
     /** A device has asked for the keys; the dialog takes this once. */
     phoneRequest: null as LinkFlow | null,
-    /** For this run. */
-    noticePutAway: false,
+    /** Until the keys are here, or for a day: each time the notice comes, it asks the phone. */
+    noticePutAway: Date.now() - Number(globalThis.localStorage?.getItem(PUT_AWAY)) < DAY,
     /** The settings show the way to the keys themselves. */
     shownInSettings: false,
 });
+
+export function putNoticeAway() {
+    keys.noticePutAway = true;
+    localStorage.setItem(PUT_AWAY, String(Date.now()));
+}
+
+function bringNoticeBack() {
+    keys.noticePutAway = false;
+    localStorage.removeItem(PUT_AWAY);
+}
 
 let readings = 0;
 
@@ -22,7 +35,9 @@ export async function readKeys() {
     const number = ++readings; // The first reading waits for the set-up, and may be overtaken.
     try {
         const status = await invoke("e2e_status");
-        if (number === readings) Object.assign(keys, { status, problem: null });
+        if (number !== readings) return;
+        Object.assign(keys, { status, problem: null });
+        if (status.state === "ready") bringNoticeBack(); // the next one tells of other keys
     } catch (failure) {
         if (number === readings) keys.problem = errorText(failure);
     }
@@ -41,5 +56,6 @@ export async function takeWaitingPhone() {
 
 export function forgetKeys() {
     readings++;
-    Object.assign(keys, { status: null, problem: null, phoneDialog: false, phoneRequest: null, noticePutAway: false });
+    bringNoticeBack();
+    Object.assign(keys, { status: null, problem: null, phoneDialog: false, phoneRequest: null });
 }
