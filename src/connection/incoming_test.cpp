@@ -111,11 +111,21 @@ TEST_F(MessagesTest, TheNoteSaysWhatCameLast)
         {{says(long_text + "x")}, long_text + "…"},
         {{{.with = "stranger", .body = "hi"}}, "-"},
         {{{.with = "unknown", .body = "hi"}}, "hi"},
+        {{says("Tonight?"), {.with = "stranger", .body = "hi"}}, "Tonight?"}, // all at once, after a night
     };
     for (const auto& [messages, text] : cases) {
         come(messages);
         EXPECT_EQ(note(), text);
     }
+}
+
+// The person has answered the request on another device, or followed them back.
+TEST_F(MessagesTest, WhoMayWriteByNowGetsANote)
+{
+    ChatSummary chat{.with = {"stranger", "Pim"}, .last = {.with = "stranger"}};
+    service->answer("GET /app/messages/inbox", to_json(Inbox{.items = {chat}}));
+    come({{.with = "stranger", .body = "hi"}});
+    EXPECT_EQ(note(), "hi");
 }
 
 TEST_F(MessagesTest, WhoLooksAtTheChatOrWantsPeaceGetsNoNote)
@@ -131,6 +141,12 @@ TEST_F(MessagesTest, WhoLooksAtTheChatOrWantsPeaceGetsNoNote)
     core->connection->embedded_chat.set("kora");
     EXPECT_FALSE(noted());
     shell.window("main")->has_focus = false;
+    EXPECT_TRUE(noted());
+
+    auto panel = shell.open({.label = "overlay"}).value(); // it shows all chats
+    panel->focus();
+    EXPECT_FALSE(noted());
+    panel->hide();
     EXPECT_TRUE(noted());
 
     ASSERT_TRUE(core->windows->open_chat("kora", "Kora"));
@@ -279,6 +295,13 @@ TEST_F(PhoneTest, TheLinkIsSwitchedByWhoeverHostsIt)
     EXPECT_EQ(outcome(by_phone(request("linkoff", "link"))), "idle");
     EXPECT_EQ(outcome(by_phone(request("soundoff", "link"))), "closed");
     EXPECT_EQ(note(), "Your phone switched the sound of Pexlo Link off.");
+}
+
+TEST_F(PhoneTest, AClockThatIsSetRightAfterTheStartDoesNotKeepThePhoneOut)
+{
+    clock->set_by(-Hours(2));
+    let_pass(Minutes(1));
+    EXPECT_EQ(outcome(by_phone(request())), "started");
 }
 
 namespace {

@@ -1,6 +1,7 @@
 #include "connection/message_notes.h"
 
 #include <algorithm>
+#include <set>
 
 #include <fmt/format.h>
 
@@ -47,14 +48,14 @@ std::string message_toast_text(const ChatMessage& message)
 
 bool is_looked_at(Core& core, const std::string& username)
 {
-    return core.windows->chat_in_front(username) ||
+    return core.windows->chat_in_front(username) || core.windows->panel_in_front() ||
            (core.connection->embedded_chat.copy() == username && core.windows->main_in_front());
 }
 
 bool only_asks_to_write(Core& core, const std::string& username)
 {
     auto& people = *core.connection->people;
-    if (!people.is_request(username))
+    if (people.is_request(username).value_or(true)) // it may have been answered elsewhere since
         if (auto inbox = api_messages_inbox(*core.api, Unauthorized::IsRejected))
             people.take_inbox(inbox->items);
     return people.is_request(username).value_or(false);
@@ -103,11 +104,20 @@ std::string channel_toast_text(Core& core, const json& data, const std::string& 
 
 void note_direct_messages(Core& core, const std::vector<ChatMessage>& messages)
 {
-    auto last = std::find_if(messages.rbegin(), messages.rend(), [](const ChatMessage& message) {
-        return !message.mine && (message.kind != "CALL" || message.body.starts_with("missed"));
+    if (core.app->do_not_disturb)
+        return;
+    // Many come at once after a night: whoever gets no note takes nobody else's.
+    std::set<std::string_view> without_note;
+    auto last = std::find_if(messages.rbegin(), messages.rend(), [&](const ChatMessage& message) {
+        if (message.mine || (message.kind == "CALL" && !message.body.starts_with("missed")) ||
+            without_note.contains(message.with))
+            return false;
+        if (!is_looked_at(core, message.with) && !only_asks_to_write(core, message.with))
+            return true;
+        without_note.insert(message.with);
+        return false;
     });
-    if (last == messages.rend() || is_looked_at(core, last->with) || core.app->do_not_disturb ||
-        only_asks_to_write(core, last->with))
+    if (last == messages.rend())
         return;
     core.windows->ask_for_attention_in_chat(last->with);
     if (!core.app->settings.copy().messageToasts)

@@ -117,7 +117,9 @@ std::string_view PhoneRequests::judge(const RemoteEnvelope& envelope)
     if (!request || request->device != envelope.device || !is_slug_text(request->slug))
         return "signature";
     auto now = core_.clock->unix_millis();
-    if (request->at < now - oldest || request->at > now + most_ahead || request->at < since_ ||
+    // By the present clock: many PCs' is hours ahead until the network has set it.
+    auto since = now - (core_.clock->uptime() - began_.load()).count();
+    if (request->at < now - oldest || request->at > now + most_ahead || request->at < since ||
         !has_nonce_length(request->nonce))
         return "clock";
     if (!is_new(*request))

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <limits>
 #include <map>
 
 #include "connection/connection.h"
@@ -17,7 +16,7 @@ public:
     explicit PhoneRequests(Core& core) : core_(core) {}
 
     // What was asked before is refused: the last run may have seen it.
-    void accept_from_now() { since_ = core_.clock->unix_millis(); }
+    void accept_from_now() { began_ = core_.clock->uptime(); }
     // One at a time.
     void take(const CallSignal& signal);
 
@@ -33,7 +32,7 @@ private:
     void log(std::string text);
 
     Core& core_;
-    std::atomic<std::int64_t> since_ = std::numeric_limits<std::int64_t>::max();
+    std::atomic<Milliseconds> began_ = Milliseconds(0);
     std::map<std::string, std::int64_t> nonces_; // and when each was made
 };
 

@@ -155,6 +155,12 @@ bool Windows::main_in_front() const
     return window && window->visible() && window->focused() && !window->minimized();
 }
 
+bool Windows::panel_in_front() const
+{
+    auto window = core_.shell.find("overlay");
+    return window && window->visible() && window->focused();
+}
+
 bool Windows::chat_in_front(std::string_view username) const
 {
     auto window = core_.shell.find("chat-" + std::string(username));

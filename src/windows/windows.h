@@ -48,6 +48,7 @@ public:
     // Where the person looks.
     bool main_in_front() const;
     bool chat_in_front(std::string_view username) const;
+    bool panel_in_front() const; // the one over a game, which shows all chats
     void ask_for_attention_in_chat(std::string_view username);
 
     // Tells the window's page whether anybody can see it, and lets a page that nobody needs rest. Changes of
