@@ -28,7 +28,9 @@ LibrarySync::LibrarySync(Core& core) : core_(core)
 {
     core.library->games_added.listen([this] { core_.run([this] { look_up(); }); });
     core.library->games_scanned.listen([this] {
-        scanned_ = true;
+        // Many PCs only sleep, and see no other start for weeks.
+        if (scanned_.exchange(true) && core_.api->has_token())
+            core_.run([this] { report(); });
         core_.clock->ring(first_scan_);
     });
     // The old account takes the list of games with it; the next one gets it anew.

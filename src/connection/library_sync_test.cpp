@@ -90,6 +90,19 @@ TEST_F(LibrarySyncTest, ReportsEvery20Hours)
     EXPECT_EQ(core->store->kv_get("library_reported_at"), std::nullopt);
 }
 
+TEST_F(LibrarySyncTest, APcThatOnlySleepsReportsToo)
+{
+    service->answer("POST /library", "", 204);
+    install(GameSource::Steam, 1);
+    core->library->games_scanned.emit();
+    core->connection->library->report();
+    service->await("POST /library");
+    install(GameSource::Steam, 1);
+    clock->advance(Hours(21));
+    core->library->games_scanned.emit();
+    service->await("POST /library");
+}
+
 TEST_F(LibrarySyncTest, LearnsAboutEachGameOnce)
 {
     install(GameSource::Steam, 250);

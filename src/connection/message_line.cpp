@@ -11,6 +11,7 @@
 #include "connection/connection.h"
 #include "connection/message_notes.h"
 #include "connection/people.h"
+#include "connection/session_reports.h"
 #include "core/app_state.h"
 #include "e2e/e2e.h"
 #include "library/library.h"
@@ -77,8 +78,7 @@ void MessageLine::begin()
     phone_.accept_from_now();
     core_.run([this] {
         name_thread("pexlo-messages");
-        if (core_.connection->account->await_signed_in())
-            tell_about_pc();
+        (void)core_.connection->account->await_signed_in();
         while (core_.clock->wait(turn()))
             ;
     });
@@ -110,10 +110,16 @@ void MessageLine::tell_about_phone()
 
 Milliseconds MessageLine::turn()
 {
-    if (account_left_.exchange(false) || pause_.is_stuck())
+    bool left = account_left_.exchange(false);
+    if (left || pause_.is_stuck())
         cursors_.reset();
+    if (left)
+        is_told_about_pc_ = false;
     if (!core_.api->has_token())
         return while_idle;
+    // Whoever signs in makes this PC a new one for the service.
+    if (!std::exchange(is_told_about_pc_, true))
+        tell_about_pc();
     auto wait = cursors_ ? poll() : fetch_inbox();
     // A failure of the last account's request says nothing about the next one's.
     return account_left_ ? Milliseconds(0) : wait;
@@ -124,7 +130,7 @@ Milliseconds MessageLine::fetch_inbox()
     auto inbox = api_messages_inbox(*core_.api, Unauthorized::SignsOut);
     if (!inbox)
         return pause_.after(inbox.error());
-    pause_.answered();
+    note_answer();
     cursors_ = {inbox->cursor, inbox->signalCursor};
     core_.connection->people->take_inbox(inbox->items);
     set_up_keys();
@@ -133,6 +139,15 @@ Milliseconds MessageLine::fetch_inbox()
     // What came before these cursors is told to nobody.
     core_.emit(events::messages_missed);
     return Milliseconds(0);
+}
+
+// Whether it is the first one after a failure.
+bool MessageLine::note_answer()
+{
+    bool is_back = pause_.answered();
+    if (is_back)
+        core_.connection->sessions->send_soon(); // until they arrive, the window says "Offline"
+    return is_back;
 }
 
 void MessageLine::set_up_keys()
@@ -153,7 +168,7 @@ Milliseconds MessageLine::poll()
                                                  .time_out = longest_poll + beyond_poll});
     if (!news)
         return pause_.after(news.error());
-    bool is_back = pause_.answered();
+    bool is_back = note_answer();
     cursors_ = {news->cursor, std::max(cursors_->signals, news->signalCursor)};
     bool empty = news->items.empty() && news->signals.empty();
     take_messages(std::move(news->items));

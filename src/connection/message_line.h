@@ -23,6 +23,7 @@ private:
 
     Milliseconds turn(); // how long to wait before the next one
     Milliseconds fetch_inbox();
+    bool note_answer();
     void set_up_keys();
     Milliseconds poll();
     void take_messages(std::vector<ChatMessage> messages);
@@ -38,6 +39,7 @@ private:
     };
     std::optional<Cursors> cursors_; // none before an account's first answer
     PollPause pause_;
+    bool is_told_about_pc_ = false; // the service, of this sign-in
     PhoneRequests phone_;
 };
 

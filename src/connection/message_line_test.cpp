@@ -3,6 +3,7 @@
 #include <future>
 
 #include "connection/connection_fixture.h"
+#include "connection/session_reports.h"
 
 namespace pexlo {
 
@@ -76,6 +77,28 @@ TEST_F(MessageLineTest, OpenChatsHearWhenToReadAgain)
     }
 }
 
+// The window says "Offline" until then.
+TEST_F(MessageLineTest, PlaysGoOutAsSoonAsTheServiceIsBack)
+{
+    auto game = std::make_shared<ScannedGame>(ScannedGame{.external_id = "1", .name = "Foo"});
+    ASSERT_TRUE(core->store->record_session({game, 1'700'000'000, 1'700'000'600, 480}));
+    for (auto request : {"POST /sessions", "GET /app/messages/poll"})
+        service->answer(request, "", 503);
+    core->connection->sessions->begin();
+    begin();
+    for (int passed = 0; passed < 600; passed += 5)
+        pass(Seconds(5), 2);
+    clock->await_sleepers(2);
+    EXPECT_TRUE(core->app->sync.copy().offline);
+
+    service->answer("POST /sessions", "", 204);
+    news(R"("cursor":10)");
+    for (int passed = 0; passed < 180; passed += 5)
+        pass(Seconds(5), 2);
+    clock->await_sleepers(2);
+    EXPECT_FALSE(core->app->sync.copy().offline);
+}
+
 TEST_F(MessageLineTest, KeysThatABusyServiceDidNotTellOfAreLookedForAgain)
 {
     service->answer("GET /app/e2e/me", "", 503);
@@ -130,6 +153,19 @@ TEST_F(MessageLineTest, ThePhoneMayWakeAPcThatItMayControl)
     EXPECT_EQ(service->await("PUT /app/remote/allowed").body(), json({{"allowed", true}}));
     EXPECT_EQ(service->await("PUT /app/device/wake").body(),
               json({{"macs", {"0A:00:00:00:00:02", "0A:00:00:00:00:03"}}}));
+}
+
+TEST_F(MessageLineTest, WhoSignsInAgainMayStillUseThePhone)
+{
+    core->app->change_settings([](Settings& settings) { settings.phoneRemote = true; });
+    begin();
+    next_poll();
+    service->take_all();
+    core->sign_out(SignOut::ByPerson);
+    core->api->set_token(Secret::copy_of("next"));
+    service->answer("GET /app/messages/poll", R"({"items":[],"cursor":1})");
+    service->await("GET /app/messages/inbox");
+    EXPECT_EQ(service->await("PUT /app/remote/allowed").body(), json({{"allowed", true}}));
 }
 
 TEST_F(MessageLineTest, RefusedReportsOfThePcSignNobodyOut)

@@ -74,9 +74,9 @@ void SessionReports::run()
 
 SessionReports::Sent SessionReports::send_all()
 {
-    for (;;) {
+    for (int most = batch;;) {
         auto account = core_.library->account();
-        auto sessions = core_.store->pending_sessions(batch);
+        auto sessions = core_.store->pending_sessions(most);
         if (!sessions || sessions->empty()) {
             note(true);
             return Sent::All;
@@ -97,9 +97,14 @@ SessionReports::Sent SessionReports::send_all()
             note(false);
             return Sent::Offline;
         }
-        // What the service refuses now it would refuse for ever: these sessions count as sent, too.
+        // One of them may be at fault: the others are to arrive.
+        if (!sent && ids.size() > 1) {
+            most = 1;
+            continue;
+        }
+        // What the service refuses now it would refuse for ever: this session counts as sent, too.
         if (!sent)
-            log_warning("The service refused {} play sessions: {}", ids.size(), sent.error().text());
+            log_warning("The service refused a play session: {}", sent.error().text());
         auto mark = [&] { return core_.store->mark_sessions_uploaded(ids); };
         if (!core_.library->write_for(account, mark))
             return Sent::Offline; // Else they would go out again at once, without end.
@@ -127,7 +132,10 @@ void SessionReports::ask_for_rating()
     if (!core_.app->settings.copy().ratePrompts || !core_.windows->may_ask_for_rating())
         return;
     auto games = core_.store->library_games().value_or(std::vector<LocalGame>());
-    std::erase_if(games, [](const LocalGame& game) { return game.prompt_state != "pending"; });
+    // One that still runs was only interrupted, as by a sleep of the PC.
+    std::erase_if(games, [&](const LocalGame& game) {
+        return game.prompt_state != "pending" || !core_.library->running_processes(game.key).empty();
+    });
     for (const auto& game : games) {
         auto answer = look_up_game(core_, game);
         if (!answer)

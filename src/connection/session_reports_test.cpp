@@ -108,6 +108,26 @@ TEST_F(SessionReportsTest, RefusedSessionsAreNotSentAgain)
     EXPECT_EQ(core->store->pending_session_count(), 0);
 }
 
+TEST_F(SessionReportsTest, ARefusedPlayCostsNoOther)
+{
+    std::vector<std::string> arrived;
+    service->answer("POST /sessions", [&](const HttpRequest& request) {
+        std::vector<std::string> ids;
+        for (const auto& session : read_json(request.body)["sessions"])
+            ids.push_back(session["externalId"]);
+        if (std::ranges::count(ids, "bad"))
+            return HttpAnswer{.status = 422};
+        arrived.insert(arrived.end(), ids.begin(), ids.end());
+        return HttpAnswer{.status = 204};
+    });
+    for (auto id : {"1", "bad", "2"})
+        play(1, id);
+    pass(Seconds(5));
+    clock->await_sleepers(1);
+    EXPECT_THAT(arrived, testing::ElementsAre("1", "2"));
+    EXPECT_EQ(core->store->pending_session_count(), 0);
+}
+
 // People set the PC's clock ahead, to shorten waits in games.
 TEST_F(SessionReportsTest, PlaysGoWhenTheyAreOldByTheServicesClockToo)
 {
