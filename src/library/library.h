@@ -97,6 +97,9 @@ private:
     std::atomic<int> account_ = 0;
 };
 
+// In all, as the library shows it.
+std::int64_t minutes_played(Core& core, std::string_view key);
+
 // What the service is told of this PC.
 DeviceSpecs device_specs(const Platform& system);
 

@@ -164,6 +164,17 @@ Result<> activity_show(Core& core, std::string key, bool on)
 
 }
 
+std::int64_t minutes_played(Core& core, std::string_view key)
+{
+    auto games = core.store->library_games().value_or(std::vector<LocalGame>());
+    auto found = std::ranges::find(games, key, &LocalGame::key);
+    if (found == games.end())
+        return 0;
+    auto game = library_game(std::move(*found), read_steam_local_config(core.system));
+    return game.steamMinutes ? std::max(*game.steamMinutes, game.minutes)
+                             : game.minutes + game.earlierMinutes;
+}
+
 void add_local_commands(Commands& commands)
 {
     commands.add("library_local", library_local);

@@ -81,10 +81,7 @@ OverlayPanel overlay_panel(Core& core)
                        .noteLeft = core.toasts->style.copy().left};
     panel.key = panel.settings.panelKey;
     if (panel.playing)
-        if (auto games = core.store->library_games())
-            if (auto game = std::ranges::find(*games, panel.playing->key, &LocalGame::key);
-                game != games->end())
-                panel.minutes = game->minutes;
+        panel.minutes = minutes_played(core, panel.playing->key);
     // After the library, which takes a while: the answer must not undo an event that has overtaken it.
     panel.voice = core.overlay->card.voice();
     return panel;
@@ -127,6 +124,9 @@ Overlay::Overlay(Core& core)
     core.windows->happened.listen([this](const WindowEvent& event) {
         if (event.kind == WindowEvent::Kind::Destroyed)
             card.set_voice(event.label, std::nullopt);
+        // A call or a person's page that was opened from the panel would lie under it.
+        if (event.kind == WindowEvent::Kind::Focused && event.label != PanelWindow::label)
+            panel.make_way();
     });
     // Its page holds the account's conversations.
     core.signed_out.listen([this] { panel.destroy(); });

@@ -84,6 +84,15 @@ TEST_F(OverlayTest, ThePanelGivesTheKeyboardBackUnlessAnotherProgramTookIt)
     EXPECT_THAT(pc.desktop->brought_to_front.copy(), ElementsAre(game));
 }
 
+TEST_F(OverlayTest, ThePanelMakesWayForWhatWasOpenedFromIt)
+{
+    keys->press("Alt+M");
+    ASSERT_TRUE(core->windows->open_call("kora", "Kora", "voice"));
+    shell.window("call-kora")->focus();
+    EXPECT_EQ(state_of("overlay"), "hidden");
+    EXPECT_THAT(pc.desktop->brought_to_front.copy(), IsEmpty());
+}
+
 TEST_F(OverlayTest, AHiddenPanelGoesAfterFiveMinutes)
 {
     keys->press("Alt+M");

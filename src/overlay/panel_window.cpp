@@ -18,6 +18,11 @@ void PanelWindow::close()
     core_.shell.post([this] { hide(Keyboard::GiveBack); });
 }
 
+void PanelWindow::make_way()
+{
+    core_.shell.post([this] { hide(Keyboard::Leave); });
+}
+
 void PanelWindow::follow_front()
 {
     core_.shell.post([this] {

@@ -15,6 +15,7 @@ public:
 
     void toggle();
     void close();        // the game gets the keyboard back
+    void make_way();     // another window has the keyboard
     void follow_front(); // makes way for another program
     void destroy();
 
