@@ -169,6 +169,13 @@ TEST_F(ChatTest, TheMainPageFindsWhatWaitsForIt)
     EXPECT_EQ(call("community_take_open"), "null");
 }
 
+TEST_F(ChatTest, NoNotesStayAwayWithoutTheAddOnThatCouldBringThemBack)
+{
+    call("community_dnd_set", {{"on", true}});
+    ASSERT_TRUE(core->modules->remove("community"));
+    EXPECT_FALSE(core->app->do_not_disturb);
+}
+
 TEST_F(ChatTest, VoiceIsLeftWhenTheProgramEnds)
 {
     core->windows->show_main();

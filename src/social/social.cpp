@@ -1,6 +1,7 @@
 #include "social/social.h"
 
 #include "api/client.h"
+#include "core/app_state.h"
 #include "modules/modules.h"
 #include "social/commands.h"
 #include "social/state.h"
@@ -11,7 +12,15 @@ namespace pexlo {
 void make_social(Core& core)
 {
     core.social = std::make_shared<Social>();
-    core.signed_out.listen([&core] { core.social->staff_pass.lock()->change_to({}); });
+    core.signed_out.listen([&core] {
+        core.social->staff_pass.lock()->change_to({});
+        core.app->do_not_disturb = false;
+    });
+    // Nobody else could end it.
+    core.modules->changed.listen([&core](std::string_view id) {
+        if (id == "community" && !core.modules->is_installed("community"))
+            core.app->do_not_disturb = false;
+    });
     // A page that is kept alive may sit in a voice channel, where the others would go on seeing it.
     core.ending.listen([&core] {
         if (core.windows->main_kept_alive() && core.modules->is_installed("community"))

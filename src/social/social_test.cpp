@@ -135,6 +135,13 @@ TEST_F(SocialTest, APersonsPageIsThereWithoutItsExtras)
     EXPECT_TRUE(core->api->has_token());
 }
 
+TEST_F(SocialTest, TheNextAccountGetsItsNotes)
+{
+    EXPECT_EQ(call("community_dnd_set", {{"on", true}}), "null");
+    core->sign_out(SignOut::ByPerson);
+    EXPECT_FALSE(core->app->do_not_disturb);
+}
+
 TEST_F(SocialTest, FriendsAreReadAnewAfterFollowing)
 {
     service->answer("GET /app/friends/activity", R"({"now":[],"recent":[],"members":[]})");
