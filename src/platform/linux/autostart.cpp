@@ -48,7 +48,9 @@ public:
                      "Icon=net.pexlo.desktop\n"
                      "Exec=" +
                      command_line(program_, own_environment()) + " --background\n";
-        if (read_file(file_) == entry) // as at most starts
+        auto there = read_file(file_).value_or("");
+        // As at most starts. And who took Pexlo out in the desktop's own settings has not changed their mind.
+        if (there == entry || there.contains("\nHidden=true") || there.contains("-Autostart-enabled=false"))
             return {};
         return replace_file(file_, entry);
     }

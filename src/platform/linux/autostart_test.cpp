@@ -41,4 +41,22 @@ TEST(Autostart, TheDesktopStartsThisProgramInTheBackground)
                                       "\nExec=env \"/opt/100%% games/pexlo\" --background\n")));
 }
 
+// As the settings of Xfce, MATE and Cinnamon do it.
+TEST(Autostart, WhatTheDesktopWasToldToLeaveOutStaysOut)
+{
+    TemporaryFolder home;
+    auto entry = home / ".config/autostart/net.pexlo.desktop.desktop";
+    for (std::string off : {"Hidden=true\n", "X-GNOME-Autostart-enabled=false\n"}) {
+        auto autostart = linux_autostart(home.path());
+        ASSERT_TRUE(autostart->set(true));
+        auto switched_off = *read_file(entry) + off;
+        ASSERT_TRUE(replace_file(entry, switched_off));
+        ASSERT_TRUE(autostart->set(true)); // the next start
+        EXPECT_EQ(read_file(entry), switched_off);
+        ASSERT_TRUE(autostart->set(false));
+        ASSERT_TRUE(autostart->set(true)); // switched on in Pexlo's own settings
+        EXPECT_NE(read_file(entry), switched_off);
+    }
+}
+
 }
