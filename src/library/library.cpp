@@ -105,13 +105,16 @@ Result<bool> Library::add_outside_game(const ScannedGame& game)
     return core_.store->add_outside_game(game, core_.clock->unix_seconds());
 }
 
-// Perhaps under the name by which a launcher lists it.
+// Perhaps under the name by which a launcher lists it, whose folder may lie further up.
 bool Library::is_ignored(const OutsideGame& found) const
 {
     auto place = normalize_dir(found.folder);
     auto folders = core_.store->ignored_folders().value_or(std::vector<PcPath>());
-    return std::ranges::any_of(
-        folders, [&](const PcPath& folder) { return normalize_dir(as_named_now(folder)) == place; });
+    return std::ranges::any_of(folders, [&](const PcPath& stored) {
+        auto folder = as_named_now(stored);
+        auto around = normalize_dir(folder);
+        return place == around || (place.starts_with(around) && !may_be_container(core_.system, folder));
+    });
 }
 
 void Library::add_found_game(const OutsideGame& found, int account)

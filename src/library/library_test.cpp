@@ -260,9 +260,13 @@ TEST_F(LibraryTest, ALaunchersGameIsNotFoundASecondTime)
     program->begin();
     for (bool ignored : {false, true}) {
         std::string id = ignored ? "2" : "1";
-        auto folder = "C:\\Foo " + id, file = folder + "\\foo.exe", key = "GOG:" + id;
+        auto folder = "C:\\Foo " + id, key = "GOG:" + id;
+        // The launcher's folder may lie further up than the one with the game's files.
+        auto file = folder + (ignored ? "\\Foo 2\\Binaries\\Win64\\foo.exe" : "\\foo.exe");
         ASSERT_TRUE(replace_file(system.drives->to_native(folder + "\\data.win").value(), ""));
-        play(50, file);
+        ASSERT_TRUE(replace_file(system.drives->to_native(file).value(), ""));
+        ProcessId process = ignored ? 51 : 50;
+        play(process, file);
         program->pass_time(100);
         // Installed since the last scan, and played at once.
         auto entry = "software\\gog.com\\games\\" + id;
@@ -275,7 +279,7 @@ TEST_F(LibraryTest, ALaunchersGameIsNotFoundASecondTime)
         program->pass_time(100);
         while (!ignored && played_so_far() < 180) // the launchers are read beside the tracker
             std::this_thread::yield();
-        system.processes->end(50);
+        system.processes->end(process);
         program->pass_time(24);
         EXPECT_EQ(program->core.store->game("MANUAL:foo-" + id).value(), std::nullopt);
         if (ignored)

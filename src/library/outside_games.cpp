@@ -45,8 +45,8 @@ std::optional<PcPath> folder_above_binaries(const Platform& system, std::string_
             auto next = exe_path.substr(std::min(end + 1, exe_path.size()));
             auto target = to_lower(next.substr(0, next.find_first_of("\\/")));
             auto above = begin > 0 ? parent_folder(exe_path.substr(0, end)) : std::string_view();
-            if ((target == "win64" || target == "win32" || target == "wingdk") && !above.empty() &&
-                !is_container(system, above) && is_folder(*system.drives, above))
+            if ((target == "win64" || target == "win32" || target == "wingdk" || target == "linux") &&
+                !above.empty() && !is_container(system, above) && is_folder(*system.drives, above))
                 return PcPath(above);
             return std::nullopt;
         }
@@ -57,10 +57,11 @@ std::optional<PcPath> folder_above_binaries(const Platform& system, std::string_
 
 bool has_game_files(const std::set<std::string>& names, std::string_view lower_stem)
 {
-    constexpr std::array<std::string_view, 9> marks = {
+    constexpr std::array<std::string_view, 10> marks = {
         "steam_api.dll",          "steam_api64.dll",  "steam_appid.txt",
         "unityplayer.dll",        "gameassembly.dll", "data.win",
-        "monogame.framework.dll", "fna.dll",          "microsoft.xna.framework.dll"};
+        "monogame.framework.dll", "fna.dll",          "microsoft.xna.framework.dll",
+        "libsteam_api.so"};
     return std::ranges::any_of(marks, [&](auto mark) { return names.contains(std::string(mark)); }) ||
            names.contains(std::string(lower_stem) + "_data") ||
            std::ranges::any_of(names, [](const auto& name) { return name.ends_with(".pck"); }) ||
@@ -75,6 +76,10 @@ std::optional<PcPath> folder_with_game_files(const Platform& system, std::string
     auto stem = to_lower(file_stem(exe_path));
     auto folder = parent_folder(exe_path);
     for (int level = 0; level < 4; ++level, folder = parent_folder(folder)) {
+        // GOG's installers for Linux lay GAME/gameinfo and GAME/game.
+        if (auto above = parent_folder(folder); equal_ignoring_ascii_case(file_name(folder), "game") &&
+                                                is_file(*system.drives, join(above, "gameinfo")))
+            return PcPath(above);
         if (folder.empty() || is_container(system, folder))
             return std::nullopt;
         std::set<std::string> names;

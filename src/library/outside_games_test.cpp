@@ -35,6 +35,11 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
     put("C:\\Deep\\a\\b\\c\\deep.exe");
     put("C:\\Deep\\a\\b\\c\\d\\deeper.exe");
     put("C:\\Deep\\game.pck");
+    put("C:\\Native\\bin\\native");
+    put("C:\\Native\\libsteam_api.so");
+    put("C:\\Eng\\Baz\\Binaries\\Linux\\Baz-Linux-Shipping");
+    put("C:\\Gog\\gameinfo");
+    put("C:\\Gog\\game\\bin\\gog.x86_64");
     put("C:\\Rel\\Release\\rel.exe");
     put("C:\\Rel\\Release\\steam_api64.dll");
     put("C:\\Games\\loose.exe");
@@ -53,6 +58,9 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
              {"C:\\Uni\\quiet place\\Quiet.exe", "C:\\Uni\\quiet place", "Quiet Place"},
              {"C:\\Deep\\a\\b\\c\\deep.exe", "C:\\Deep", "Deep"},
              {"C:\\Deep\\a\\b\\c\\d\\deeper.exe", nullptr, nullptr},
+             {"C:\\Native\\bin\\native", "C:\\Native", "Native"},
+             {"C:\\Eng\\Baz\\Binaries\\Linux\\Baz-Linux-Shipping", "C:\\Eng\\Baz", "Baz"},
+             {"C:\\Gog\\game\\bin\\gog.x86_64", "C:\\Gog", "Gog"},
              {"C:\\Rel\\Release\\rel.exe", "C:\\Rel", "Rel"},
              {"C:\\Games\\loose.exe", nullptr, nullptr},
              {"C:\\Plain\\notes.exe", nullptr, nullptr},

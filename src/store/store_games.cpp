@@ -176,8 +176,8 @@ bool Store::show_playing(std::string_view key)
 
 bool Store::shows_all_called(std::string_view name)
 {
-    auto hidden =
-        database_.lock()->all("SELECT name FROM games WHERE show_playing = 0 AND name != ''", read_text);
+    auto hidden = database_.lock()->all(
+        "SELECT name FROM games WHERE (show_playing = 0 OR ignored = 1) AND name != ''", read_text);
     return !hidden || std::ranges::none_of(*hidden, [&](const std::string& one) {
         return one == name || begins_with_name(one, name) || begins_with_name(name, one);
     });
