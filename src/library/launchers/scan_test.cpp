@@ -212,4 +212,19 @@ TEST_F(ScanTest, ReadsTheSettingsOfRiotAndXbox)
     EXPECT_EQ(scan_riot(pc.system)[0].install_dir, "C:\\Riot Games\\VALORANT\\live");
 }
 
+TEST_F(ScanTest, ReadsTheSteamThatRanLast)
+{
+    auto home = std::filesystem::canonical(pc.system.folders->home().parent_path()) / "home";
+    int number = 0;
+    for (const auto* place : {".local/share/Steam", ".var/app/com.valvesoftware.Steam/.local/share/Steam"}) {
+        std::filesystem::create_directories(home / place);
+        auto steam = *pc.system.drives->to_windows(home / place);
+        steam_game(steam, ++number, "Game", "Game");
+        pc.file(steam + "\\config\\config.vdf", "");
+        std::filesystem::last_write_time(home / place / "config/config.vdf",
+                                         std::filesystem::file_time_type(std::chrono::hours(number)));
+    }
+    EXPECT_THAT(found(), ElementsAre("STEAM:2 Game"));
+}
+
 }

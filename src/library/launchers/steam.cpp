@@ -179,11 +179,13 @@ std::optional<PcPath> steam_install_dir(const Platform& system)
           "snap/steam/common/.local/share/Steam"})
         places.push_back(system.drives->to_windows(system.folders->home() / native).value_or(""));
     std::erase_if(places, [&](const auto& place) { return !is_folder(*system.drives, place); });
-    // A Steam that was removed leaves its folder behind.
-    auto found = std::ranges::find_if(
-        places, [&](const auto& place) { return is_folder(*system.drives, join(place, "steamapps")); });
-    if (found == places.end())
-        found = places.begin();
+    // Who removes Steam, or goes over to another one, leaves its folder behind: the one that ran last counts.
+    auto last_run = [&](const PcPath& place) {
+        auto config = state_of(system, join(place, "config\\config.vdf"));
+        return std::pair(is_folder(*system.drives, join(place, "steamapps")),
+                         config ? config->changed : std::filesystem::file_time_type::min());
+    };
+    auto found = std::ranges::max_element(places, {}, last_run);
     return found == places.end() ? std::nullopt : std::optional(*found);
 }
 
