@@ -146,7 +146,7 @@ void TrackerLoop::record(const PlaySession& session)
                     first_play.error().message());
         unrecorded_.push_back(session);
         failed_at_ = core_.clock->uptime();
-    } else if (*first_play) {
+    } else if (*first_play && core_.app->settings.copy().ratePrompts) {
         (void)core_.store->set_prompt_state(session.game->key(), "pending");
     }
 }
