@@ -116,6 +116,14 @@ void Toasts::show_clip()
     show(Clip);
 }
 
+void Toasts::close_clip()
+{
+    if (auto window = core_.shell.find(kinds[Clip].label)) {
+        window->destroy();
+        (void)window->visible(); // the answer comes after that
+    }
+}
+
 void Toasts::show_call()
 {
     show(Call);

@@ -31,6 +31,7 @@ public:
     void show_message(MessageToast content); // waits until the screen is free for it
     void fit_message(double height);         // on the window thread
     void show_clip();
+    void close_clip(); // it is off the screen when this returns
     void show_call();
     void close_call();
     void show_link(std::string_view device_name);

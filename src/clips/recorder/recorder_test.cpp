@@ -10,6 +10,7 @@
 #include "clips/recorder/film.h"
 #include "clips/recorder/recording.h"
 #include "clips/recorder/settings.h"
+#include "windows/toasts.h"
 
 namespace pexlo {
 
@@ -91,6 +92,8 @@ TEST_F(RecorderTest, SettingsAreKeptWithinBoundsAndTakeTheirKeys)
     EXPECT_EQ(recorder.output_folder().string(), "/films");
     EXPECT_EQ(clips().triggers.key_errors().clip, std::nullopt);
     EXPECT_EQ(clips().triggers.key_errors().screenshot, "Another program already uses that key.");
+    keys->of_other_programs.clear();
+    EXPECT_EQ(clips().triggers.key_errors().screenshot, std::nullopt);
 
     EXPECT_EQ(sentence(recorder.change_settings({.clipKey = "alt+f7"})),
               "The clip key and the screenshot key must be different.");
@@ -345,6 +348,15 @@ TEST_F(RecorderTest, AFewMomentsWaitAtMost)
     clock->advance(Minutes(1));
     for (int i = 0; i < accepted; ++i)
         next_clip();
+}
+
+TEST_F(RecorderTest, TheNoteOfOneScreenshotIsNotInTheNext)
+{
+    apply();
+    core.toasts->show_clip();
+    ASSERT_TRUE(shell.find("clip-toast"));
+    (void)clips().saver.save_screenshot();
+    EXPECT_FALSE(shell.find("clip-toast"));
 }
 
 TEST_F(RecorderTest, FollowsOnlyMedalsNewClips)

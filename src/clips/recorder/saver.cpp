@@ -228,6 +228,7 @@ Result<Saver::Saved> Saver::take_screenshot()
     auto folder =
         TRY(made_folder(recorder_.output_folder(), playing, "The folder for screenshots could not be made."));
     auto file = TRY(begin_dated(folder, "", core_.clock->unix_seconds(), "png", recorder_.unfinished_notes));
+    core_.toasts->close_clip(); // the last one's note may still be there
     auto run = encoder_.run(joined({screen_input(core_.system, *monitor, 30, false),
                                     {"-frames:v", "1", "-c:v", "png", "-f", "image2", "-update", "1"},
                                     {file.path().string()}}));

@@ -48,16 +48,26 @@ Triggers::Triggers(Core& core, Recorder& recorder, Saver& saver)
     });
 }
 
+Triggers::KeyErrors Triggers::key_errors()
+{
+    std::scoped_lock lock(taking_keys_);
+    // Only those that are missing: the page asks often, and the other one must not go for a moment.
+    if (key_errors_.clip && !ended_)
+        key_errors_.clip = take_key(recorder_.settings().clipKey, &Saver::save_clip);
+    if (key_errors_.screenshot && !ended_)
+        key_errors_.screenshot = take_key(recorder_.settings().shotKey, &Saver::save_screenshot);
+    return key_errors_;
+}
+
 void Triggers::take_keys()
 {
     std::scoped_lock lock(taking_keys_);
     keys_.clear();
     auto settings = recorder_.settings();
-    KeyErrors errors;
+    key_errors_ = {};
     if (settings.enabled && !ended_ && core_.api->has_token() && core_.modules->is_installed("clips"))
-        errors = {take_key(settings.clipKey, &Saver::save_clip),
-                  take_key(settings.shotKey, &Saver::save_screenshot)};
-    key_errors_.set(std::move(errors));
+        key_errors_ = {take_key(settings.clipKey, &Saver::save_clip),
+                       take_key(settings.shotKey, &Saver::save_screenshot)};
 }
 
 std::optional<std::string> Triggers::take_key(std::string_view text, Result<NewClip> (Saver::*save)())

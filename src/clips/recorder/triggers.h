@@ -15,7 +15,8 @@ public:
     Triggers(Core& core, Recorder& recorder, Saver& saver);
     void begin() { take_keys(); }
 
-    KeyErrors key_errors() const { return key_errors_.copy(); }
+    // Tries again first: whoever had a key may have let go of it since.
+    KeyErrors key_errors();
 
 private:
     void take_keys();
@@ -30,7 +31,7 @@ private:
     std::mutex taking_keys_;
     std::vector<Hold> keys_;
     bool ended_ = false;
-    Guarded<KeyErrors> key_errors_;
+    KeyErrors key_errors_;
 
     // The recorder's thread alone touches these.
     bool signed_in_ = false;
