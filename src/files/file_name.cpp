@@ -1,5 +1,7 @@
 #include "files/file_name.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 
 namespace pexlo {
@@ -26,8 +28,8 @@ std::string sanitize_file_name(std::string_view title)
     for (auto word : words(allowed))
         spaced.append(word) += ' ';
     auto name = trim(first_chars(spaced, longest));
-    // ".." would be the folder above.
-    return name.find_first_not_of(". ") == name.npos ? "" : std::string(name);
+    // ".." would be the folder above, and with a dot first it is hidden.
+    return std::string(name.substr(std::min(name.find_first_not_of(". "), name.size())));
 }
 
 }

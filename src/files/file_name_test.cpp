@@ -9,7 +9,8 @@ TEST(FileName, KeepsWhatEverySystemAllows)
     const std::pair<std::string, std::string> cases[] = {
         {"  Space:Quest\t<Beta>?  ", "Space Quest Beta"},
         {"Ōkami's tale\xc2\x85#2", "Ōkami's tale #2"},
-        {"../../etc", ".. .. etc"},
+        {"../../etc", "etc"},
+        {".drumlin//2", "drumlin 2"},
         {"..", ""},
         {"./..", ""},
         {"<|>\n", ""},

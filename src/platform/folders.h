@@ -14,6 +14,7 @@ public:
     virtual Path home() const = 0;
     virtual Path downloads() const = 0;
     virtual Path videos() const = 0;
+    virtual Path pictures() const = 0;
     virtual Path runtime() const = 0; // for sockets: only this user's, emptied when the session ends
 
     // Notes with a saved file that it came from elsewhere, where the file system can.

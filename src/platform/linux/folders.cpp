@@ -38,6 +38,7 @@ public:
     }
     Path downloads() const override { return user_folder(home(), "XDG_DOWNLOAD_DIR", "Downloads"); }
     Path videos() const override { return user_folder(home(), "XDG_VIDEOS_DIR", "Videos"); }
+    Path pictures() const override { return user_folder(home(), "XDG_PICTURES_DIR", "Pictures"); }
     Path runtime() const override
     {
         if (auto folder = variable("XDG_RUNTIME_DIR"); folder.starts_with('/'))
