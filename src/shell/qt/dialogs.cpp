@@ -21,8 +21,9 @@ QStringList filters_of(const std::vector<FileKind>& kinds)
     QStringList filters;
     for (const auto& kind : kinds) {
         QStringList patterns;
+        // GTK's dialog tells "JPG" from "jpg".
         for (const auto& extension : kind.extensions)
-            patterns << "*." + qt_text(extension);
+            patterns << "*." + qt_text(extension) << "*." + qt_text(extension).toUpper();
         filters << qt_text(kind.name) + " (" + patterns.join(' ') + ")";
     }
     return filters;
@@ -64,6 +65,7 @@ public:
     {
         return ask(title, [filters = filters_of(kinds), several](QFileDialog& dialog) {
             dialog.setFileMode(several ? QFileDialog::ExistingFiles : QFileDialog::ExistingFile);
+            dialog.setOption(QFileDialog::HideNameFilterDetails);
             dialog.setNameFilters(filters);
         });
     }

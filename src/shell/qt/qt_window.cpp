@@ -108,7 +108,13 @@ void QtWindow::minimize()
 
 void QtWindow::restore()
 {
-    with_frame([](WindowFrame& frame) { frame.setWindowState(frame.windowState() & ~Qt::WindowMinimized); });
+    with_frame([](WindowFrame& frame) {
+        // The frame itself may have forgotten meanwhile that it was maximized. Before it is first shown there
+        // may be no native window.
+        auto* native = frame.windowHandle();
+        auto state = native ? native->windowStates() : frame.windowState();
+        frame.setWindowState(state & ~Qt::WindowMinimized);
+    });
 }
 
 void QtWindow::set_maximized(bool on)
