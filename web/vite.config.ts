@@ -38,6 +38,7 @@ function chunkOf(id: string) {
 function stylesInside(): Plugin {
     return {
         name: "styles-inside",
+        apply: "build",
         transformIndexHtml: {
             order: "post",
             handler: (html, { bundle }) => {
