@@ -51,8 +51,10 @@ soak: configure
 build: configure
 	@ninja -C build pexlo bare_window
 
+# A build folder knows its own place: in a checkout that was moved or copied it begins anew.
 configure: install
-	@[ -f build/build.ninja ] || cmake --preset dev >/dev/null
+	@[ build/build.ninja -ef "$$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' build/CMakeCache.txt 2>/dev/null)/build.ninja" ] || \
+	    { rm -rf build && cmake --preset dev >/dev/null; }
 
 install:
 	@scripts/install.sh

@@ -71,7 +71,13 @@ function startPexlo(settings) {
             /^\d{4}-\d\d-\d\dT/.test(line) ? console.error(line) : appendFileSync(chatter, `${line}\n`),
         );
     ends.push(() => endOf(pexlo));
-    return { pid: pexlo.pid, ended: new Promise((resolve) => pexlo.on("exit", (code) => resolve(code ?? 1))) };
+    const ended = new Promise((resolve) =>
+        pexlo.on("exit", (code, signal) => {
+            if (signal && !finishing) console.error(`Pexlo crashed (${signal}). README.md tells how to look at it.`);
+            resolve(code ?? 1);
+        }),
+    );
+    return { pid: pexlo.pid, ended };
 }
 
 // Each Pexlo centres its window, so that the second one would hide the first. False where windows cannot be moved.

@@ -117,8 +117,9 @@ export const pushes = {
         };
     },
 
-    notification(world, { to, ...notification }) {
-        notify(world, world.account(to), notification);
+    /** `kind` is the type that the program sees: "NEW_FOLLOWER", "WISHLIST_SALE"… */
+    notification(world, { to, kind, ...notification }) {
+        notify(world, world.account(to), { type: kind, ...notification });
     },
 
     /** A message in a community's channel, by names: { from, channel: "general", text }. */

@@ -1,4 +1,4 @@
-// The page alone, in Debian's Chromium: how much comes first, how quickly a view opens, and whether a library of 5,000
+// The page alone, in the program's engine: how much comes first, how quickly a view opens, and whether a library of 5,000
 // games scrolls smoothly.
 
 import { execFileSync } from "node:child_process";
@@ -8,6 +8,7 @@ import { gzipSync } from "node:zlib";
 
 const web = fileURLToPath(new URL("../../web", import.meta.url));
 const dist = process.env.DIST ?? `${web}/dist`;
+export const needs = ["bare_window"];
 
 export async function measure() {
     if (!process.env.DIST)
