@@ -8,7 +8,8 @@ const { ALL_EMOJI, searchEmoji } = await import("../compose/emoji");
 const { noteUsed, toggleFavorite, tokensOf } = await import("../compose/usedTokens");
 
 it.each([
-    ["see (https://a.example/x_(1)).", "see (|link https://a.example/x_(1|))."],
+    ["see (https://a.example/x_(1)).", "see (|link https://a.example/x_(1)|)."],
+    ["„https://a.example/x“ https://a.example/y…", "„|link https://a.example/x|“ |link https://a.example/y|…"],
     ['HTTP://A.example"><b>', 'link HTTP://A.example|"><b>'],
     ["javascript:alert(1) https://", "javascript:alert(1) https://"],
     [":NotAnEmote:Kappa: :constructor:", ":NotAnEmote|picture :Kappa:| :constructor:"],

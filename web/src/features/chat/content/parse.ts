@@ -10,7 +10,9 @@ export type Segment =
     | { kind: "picture"; text: string; picture: string; title: string };
 
 const UUID = "[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}";
-const LINK = /https?:\/\/[^\s<>"]*[^\s<>".,;:!?)\]']/gi;
+// Phones make “…” and … of what is typed around an address. A bracket that was opened inside it belongs to it:
+// "…/Hades_(video_game)".
+const LINK = /https?:\/\/[^\s<>"]*[^\s<>".,;:!?)\]'“”‘’»…](?:(?<=https?:\/\/\S*\([^\s()]*)\))?/gi;
 const CHANNEL = new RegExp(`pexlo://channel/(${UUID})/(${UUID})`, "i");
 const INVITATION = new RegExp(
     `https?://(?:www\\.)?${serviceDomain.replace(/\W/g, "\\$&")}/server/([a-z0-9][\\w-]{2,31})(?![\\w-])`,
