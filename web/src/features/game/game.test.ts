@@ -48,6 +48,8 @@ it("asks a game to close, and ends it only when it does not", async () => {
     expect(game.running.value).toBe("closing");
     await vi.advanceTimersByTimeAsync(200);
     expect(game.running.value).toBe("stuck");
+    await vi.advanceTimersByTimeAsync(60_000); // it asked the player, who went on playing
+    expect(game.running.value).toBe("playing");
     void game.close(true);
     playing(null);
     await vi.advanceTimersByTimeAsync(0);
@@ -62,6 +64,7 @@ it.each([
     ["2,5", 2.5],
     ["", 0],
     [" 120 ", 120],
+    ["1,234", 1234],
     ["-1", null],
     ["20000", null],
     ["many", null],

@@ -12,9 +12,12 @@ export function playedRows(game: LibraryGame | null, { minutesHere, minutesOnPex
     ];
 }
 
-/** Hours as people type them: "2,5"; none is 0, and what cannot be hours is null. */
+/** Hours as people type them: "2,5", or "1,234" as they are shown; none is 0, and what cannot be hours is null. */
 export function readHours(text: string) {
-    const trimmed = text.trim().replace(",", ".");
+    const trimmed = text
+        .trim()
+        .replace(/^(\d{1,2})[.,](\d{3})$/, "$1$2")
+        .replace(",", ".");
     const hours = trimmed === "" ? 0 : Number(trimmed);
     return Number.isFinite(hours) && hours >= 0 && hours <= 10_000 ? hours : null;
 }

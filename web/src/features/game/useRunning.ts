@@ -7,6 +7,8 @@ import { playing, tellError, tellFailure } from "@/store";
 /** A game that is not seen by then will hardly come any more. */
 const PATIENCE_TO_START = 40_000;
 const PATIENCE_TO_CLOSE = 9_000;
+/** Who has not ended it by then told the game to stay: the next time they are asked again. */
+const OFFER_TO_END = 60_000;
 
 export type Running =
     | "idle"
@@ -55,7 +57,12 @@ export function useRunning(game: Ref<{ key: string; title: string } | null>) {
 
     async function close(force: boolean) {
         next("closing");
-        if (!force) later(PATIENCE_TO_CLOSE, () => next("stuck"));
+        if (!force) {
+            later(PATIENCE_TO_CLOSE, () => {
+                next("stuck");
+                later(OFFER_TO_END, () => next("idle"));
+            });
+        }
         try {
             await invoke("stop_game", { key: game.value!.key, force });
         } catch (failure) {
