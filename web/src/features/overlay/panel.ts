@@ -1,6 +1,6 @@
 // What the panel shows, and which conversation is open in it.
 
-import { onScopeDispose, reactive } from "vue";
+import { onScopeDispose, reactive, watch } from "vue";
 import { invoke, listen, type ChatMessage, type ChatSummary, type FriendMember, type OverlayPanel } from "@/bridge";
 import { shortDuration } from "@/text/durations";
 import { errorText } from "@/text/errors";
@@ -33,8 +33,10 @@ export function usePanel(composer: () => { written: boolean; focused: boolean })
             // Or the next Enter would go to somebody else.
             const { written, focused } = composer();
             if (written || (focused && !opening)) return;
-            const unread = items.find((thread) => thread.unread > 0);
-            panel.selected = unread?.with.username ?? panel.selected ?? items[0]?.with.username ?? null;
+            // What a stranger asks waits until somebody wants to see it.
+            const friends = items.filter(({ request }) => !request);
+            const unread = friends.find((thread) => thread.unread > 0);
+            panel.selected = unread?.with.username ?? panel.selected ?? friends[0]?.with.username ?? null;
         });
     }
 
@@ -43,6 +45,15 @@ export function usePanel(composer: () => { written: boolean; focused: boolean })
         clearTimeout(waiting);
         waiting = setTimeout(() => globalThis.document?.hidden || load(false), 400);
     }
+
+    // What was open has been read.
+    watch(
+        () => panel.selected,
+        (_, before) => {
+            const left = panel.threads?.find((thread) => thread.with.username === before);
+            if (left) left.unread = 0;
+        },
+    );
 
     const stops = [
         listen("overlay:open", () => load(true)),
