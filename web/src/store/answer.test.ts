@@ -1,6 +1,9 @@
 import { effectScope } from "vue";
 import { expect, test } from "vitest";
-import { useAnswer } from "./answer";
+import { fakeNative } from "../../tests/native";
+
+const native = fakeNative({});
+const { useAnswer } = await import("./answer");
 
 test("a late answer does not take the place of a newer one", async () => {
     const waiting: ((answer: string) => void)[] = [];
@@ -25,4 +28,18 @@ test.each(["before", "after"])("a failure that comes %s a newer answer does not 
         await new Promise(setImmediate);
     }
     expect([answer.value, problem.value]).toEqual(["new", null]);
+});
+
+test.each([
+    ["offline", "there"],
+    ["rejected:404", null],
+])("a page that failed with %s is %s once the service answers", async (failure, later) => {
+    let fails = true;
+    const ask = async () => (fails ? Promise.reject(failure) : "there");
+    const { answer } = effectScope().run(() => useAnswer<string>(ask))!;
+    await new Promise(setImmediate);
+    fails = false;
+    native.emit("friends:changed");
+    await new Promise(setImmediate);
+    expect(answer.value).toBe(later);
 });

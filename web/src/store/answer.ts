@@ -1,6 +1,7 @@
 // What a view asks the program for when it opens.
 
 import { onActivated, onDeactivated, onScopeDispose, ref, shallowRef } from "vue";
+import { listenWhileShown } from "@/bridge/listening";
 import { errorText } from "@/text/errors";
 
 /** Asks at once, and again whenever `read` is called: an answer stays until the next one, beside the problem of a later
@@ -10,6 +11,7 @@ export function useAnswer<T>(ask: () => Promise<T>, sentenceOf: (failure: unknow
     const problem = ref<string | null>(null);
     let asked = 0;
     let answered = 0;
+    let wasAway = false;
 
     async function read() {
         const turn = ++asked;
@@ -21,12 +23,27 @@ export function useAnswer<T>(ask: () => Promise<T>, sentenceOf: (failure: unknow
             answer.value = latest;
             problem.value = null;
         } catch (failure) {
-            if (turn > answered) problem.value = sentenceOf(failure);
+            if (turn <= answered) return;
+            problem.value = sentenceOf(failure);
+            wasAway = String(failure) === "offline";
         }
     }
     void read();
+    onceBack(() => problem.value && wasAway && read());
 
     return { answer, problem, read };
+}
+
+/** Both tell that the service answers: nobody has to press "Try again". */
+export function onceBack(read: () => unknown) {
+    listenWhileShown("friends:changed", read);
+    listenWhileShown("messages:missed", read);
+}
+
+/** The next page of a list that grows at its top: what has moved on to it since the last one is there already. */
+export function withMore<T extends { id: string }>(items: T[], more: T[]) {
+    const known = new Set(items.map(({ id }) => id));
+    return [...items, ...more.filter(({ id }) => !known.has(id))];
 }
 
 /** A page that is left stays as it was: whoever comes back to it sees what is true by then. */
@@ -34,6 +51,17 @@ export function onReturn(read: () => unknown) {
     let left = false;
     onDeactivated(() => (left = true));
     onActivated(() => left && read());
+}
+
+/** For what also changes elsewhere, as on the phone: coming back to the window counts too. */
+export function onEveryReturn(read: () => unknown) {
+    let shown = true;
+    onActivated(() => (shown = true));
+    onDeactivated(() => (shown = false));
+    onReturn(read);
+    const look = () => shown && read();
+    addEventListener("focus", look);
+    onScopeDispose(() => removeEventListener("focus", look));
 }
 
 /** For what people change elsewhere, as in the browser: whoever comes back from there sees it. */

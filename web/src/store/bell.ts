@@ -3,6 +3,7 @@
 import { reactive } from "vue";
 import { invoke, type ServiceNotification } from "@/bridge";
 import { errorText } from "@/text/errors";
+import { withMore } from "./answer";
 import { tellFailure } from "./notices";
 
 const quiet = () => ({
@@ -31,7 +32,7 @@ export async function readNotifications(next = false) {
     try {
         const page = next ? bell.page + 1 : 1;
         const answer = await invoke("notifications_list", { page });
-        bell.items = [...(next ? bell.items : []), ...(answer.items ?? [])];
+        bell.items = withMore(next ? bell.items : [], answer.items ?? []);
         Object.assign(bell, { page, more: answer.more, problem: null });
     } catch (failure) {
         bell.problem = errorText(failure);

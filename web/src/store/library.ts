@@ -43,7 +43,10 @@ function carryToShelf(before: LibraryGame[], now: LibraryGame[]) {
     if (changes.size) library.shelf = library.shelf.map((card) => ({ ...card, ...changes.get(card.slug) }));
 }
 
+let shelfReadAt = -Infinity;
+
 export async function readShelf() {
+    shelfReadAt = performance.now();
     try {
         library.shelf = await invoke("library_pexlo", {});
         library.shelfProblem = null;
@@ -51,6 +54,11 @@ export async function readShelf() {
         library.shelfProblem = errorText(failure);
     }
     library.shelfLoaded = true;
+}
+
+/** For whoever may have changed it elsewhere. It is too large to be fetched at every step. */
+export function readOldShelf() {
+    if (performance.now() - shelfReadAt > 30_000) void readShelf();
 }
 
 let shopReads = 0;

@@ -3,6 +3,7 @@
 import { computed, reactive } from "vue";
 import { invoke, type ActivityItem, type ChatSummary, type FriendsActivity } from "@/bridge";
 import { errorText } from "@/text/errors";
+import { withMore } from "./answer";
 import { forgetConversations } from "./conversations";
 import { forgetDrafts } from "./drafts";
 import { tellFailure } from "./notices";
@@ -64,7 +65,7 @@ export async function readActivity(scope: ActivityScope = activity.scope, next =
     try {
         const answer = await invoke("activity_feed", { scope, page });
         if (scope !== activity.scope) return; // the user has gone on to another scope
-        activity.items = next ? [...activity.items, ...answer.items] : answer.items;
+        activity.items = next ? withMore(activity.items, answer.items) : answer.items;
         Object.assign(activity, { page: answer.page, more: answer.more, problem: null });
     } catch (failure) {
         activity.problem = errorText(failure);

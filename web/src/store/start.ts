@@ -18,12 +18,22 @@ let listening = false;
 
 /** Also for another try, when the program could not tell its state the first time. */
 export async function startStore() {
-    if (!listening) listenToProgram();
+    if (!listening) {
+        forgetFormerPage();
+        listenToProgram();
+    }
     listening = true;
     await readProgram();
     if (!program.ready) return;
     forgetFormerAccount();
     if (paired.value) await signedIn();
+}
+
+// One that crashed, or that an add-on's update loaded anew, could not take back what it had told the program.
+function forgetFormerPage() {
+    invoke("chat_embedded", { username: null }).catch(() => {});
+    invoke("window_keep_alive", { on: false }).catch(() => {});
+    invoke("community_activity_set", { kind: null }).catch(() => {});
 }
 
 function listenToProgram() {
@@ -153,7 +163,9 @@ function startRefreshing() {
     addEventListener("focus", () => {
         if (!paired.value) return;
         void refresh();
-        readWhatFailed();
+        // What was done on the phone or in the browser meanwhile, nobody tells.
+        void readFriends();
+        readChatsSoon();
     });
 }
 

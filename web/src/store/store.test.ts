@@ -213,6 +213,14 @@ describe("signed in", () => {
         expect(native.calls).toContainEqual(["shop_rows"]);
     });
 
+    it("shows once what has moved on to the next page meanwhile", async () => {
+        const pages = [[], ["c", "b"], ["b", "a"]].map((ids) => ids.map((id) => ({ id })));
+        for (const command of ["activity_feed", "notifications_list"] as const)
+            native.answers[command] = ({ page }: { page: number }) => ({ items: pages[page], page, more: true });
+        for (const next of [false, true]) await Promise.all([store.readActivity("all", next), store.readNotifications(next)]);
+        for (const { items } of [store.activity, store.bell]) expect(items.map(({ id }) => id)).toEqual(["c", "b", "a"]);
+    });
+
     it("keeps a setting only when it was saved, and the first steps until then", async () => {
         native.answers.settings_set = () => {
             throw "said:The disk is full.";

@@ -33,6 +33,11 @@ export function nameKey(name: string) {
     return name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
 }
 
+/** A text as people type it when they look for it: "Marvel’s Brütal" is "marvel's brutal". */
+export function sought(text: string) {
+    return text.trim().toLowerCase().normalize("NFD").replace(/\p{M}/gu, "").replace(/[‘’]/g, "'");
+}
+
 /** The program speaks of paths as a game sees them, for whom this PC's own files lie on the drive Z:. */
 export function shownPath(path: string) {
     return /^z:\\/i.test(path) ? path.slice(2).replaceAll("\\", "/") : path;

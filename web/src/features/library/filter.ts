@@ -1,9 +1,11 @@
 // Which games of the library show, and in which order.
 
-import { computed, ref } from "vue";
+import { computed, ref, watch } from "vue";
 import type { GameSource } from "@/bridge";
 import { choice, readRecord, type Values } from "@/prefs/fields";
 import { storedRecord } from "@/prefs/stored";
+import { profile } from "@/store";
+import { sought } from "@/text/labels";
 import { SOURCES, type Entry } from "./entries";
 
 export const ORDERS = [
@@ -36,6 +38,11 @@ export const readChoices = (value: unknown): Choices => readRecord(FIELDS, value
 /** What the user has chosen, kept for next time; the text they look for is not. */
 export const choices = storedRecord("pexlo.library.filter", readChoices);
 export const query = ref("");
+// Nor for another account on this PC.
+watch(
+    () => profile.value?.username,
+    () => (query.value = ""),
+);
 export const filter = computed<Filter>(() => ({ ...choices, query: query.value }));
 
 export function resetFilter() {
@@ -48,9 +55,9 @@ export function isFiltered({ show, platform, query }: Filter) {
 }
 
 export function filterEntries(entries: Entry[], { show, platform, query }: Omit<Filter, "order">) {
-    const text = query.trim().toLowerCase();
+    const text = sought(query);
     return entries.filter(
-        (entry) => shows(entry, show) && comesFrom(entry, platform) && (!text || entry.title.toLowerCase().includes(text)),
+        (entry) => shows(entry, show) && comesFrom(entry, platform) && (!text || sought(entry.title).includes(text)),
     );
 }
 

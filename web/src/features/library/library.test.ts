@@ -137,6 +137,9 @@ it("filters and sorts", () => {
     const titles = (change: object) =>
         filterEntries(all, { ...readChoices(null), query: "", ...change }).map(({ title }) => title);
     expect(titles({ query: " BETA " })).toEqual(["Beta 10", "beta 9"]);
+    expect(
+        filterEntries(mergeLibrary([game("STEAM:d", { name: "Zoë’s Hill™" })], [], []), { ...readChoices(null), query: "zoe's" }),
+    ).toHaveLength(1);
     expect(titles({ show: "unrated" })).toEqual(["Beta 10"]);
     expect(titles({ show: "missing" })).toEqual(["Alpha"]);
     expect(titles({ platform: "GOG", show: "played" })).toEqual(["beta 9"]);
