@@ -63,6 +63,8 @@ TEST(KeptRecords, ReadWhatEarlierVersionsWrote)
             "sharedWith":[{"id":"7","to":"kora","toName":"Kora","at":"2026-01-04T00:00:00Z"}],
             "sharedFrom":{"from":"tom","fromName":"Tom","at":"2026-01-05T00:00:00Z"}}],
             "autoLockMinutes":15,"phoneCopy":true})"},
+        {"vault.pxvt: sharedWith", reread<SentTo>,
+         R"({"id":"7","to":"kora","toName":"Kora","at":"2026-01-04T00:00:00Z","by":"mira"})"},
         {"kv: settings", reread<Settings>,
          R"({"launchAtStartup":false,"closeToTray":false,"friendToasts":false,
             "messageToasts":false,"ratePrompts":false,"sharePresence":false,"detectOtherGames":false,"onboarded":true,

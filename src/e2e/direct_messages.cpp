@@ -139,7 +139,8 @@ std::vector<ChatMessage> open_new_messages(Core& core, std::vector<ChatMessage> 
 
     Stay stay(core);
     auto identity = ensure_e2e_keys(core).value_or(nullptr);
-    Signers signers(core, collect_sealed_direct_senders(messages));
+    // A request that failed must not shut a conversation.
+    Signers signers(core, collect_sealed_direct_senders(messages), Signers::Unanswered::AllKnown);
     std::vector<WantedGame> games;
     for (auto& message : messages)
         if (is_direct_text(message.body))

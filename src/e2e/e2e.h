@@ -57,8 +57,11 @@ Result<PeerKeys> require_friend_keys(Core& core, std::string_view username);
 //     while (signers.renewed(from));
 class Signers {
 public:
+    // Whose keys count while the service gives no answer.
+    enum class Unanswered { OnlyVerified, AllKnown };
+
     // One request for all.
-    Signers(Core& core, std::vector<std::string> usernames);
+    Signers(Core& core, std::vector<std::string> usernames, Unanswered unanswered = Unanswered::OnlyVerified);
 
     // Null: their keys cannot be had. Where the service names none for somebody whom the user has verified,
     // the accepted ones count: else it could switch the check off by saying nothing.
@@ -74,6 +77,7 @@ private:
 
     Core& core_;
     const std::vector<std::string> usernames_;
+    const Unanswered unanswered_;
     std::map<std::string, PeerKeys> keys_; // by user name in lower case
     bool newest_ = false;                  // the service was asked for every one of them
     bool answered_ = false;

@@ -9,7 +9,8 @@ namespace pexlo {
 struct SentTo {
     std::string id; // of the share, at the service
     std::string to, toName, at;
-    RECORD(SentTo, DEFAULTED(id), to, DEFAULTED(toName), at)
+    std::string by; // the account that shared it; earlier versions did not keep it
+    RECORD(SentTo, DEFAULTED(id), to, DEFAULTED(toName), at, DEFAULTED(by))
 };
 
 struct SentBy {

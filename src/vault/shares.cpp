@@ -66,6 +66,8 @@ Result<OpenedShare> open_incoming_share(Core& core, const OwnIdentity& me, const
     auto opened = open_share_from(signers.of(name), me, share);
     if (!opened && signers.renewed(name))
         opened = open_share_from(signers.of(name), me, share);
+    if (!opened && gives_way_to_newer_keys(core)) // It may be for these.
+        return said("Set up encryption on this PC to open it.");
     return opened;
 }
 
@@ -128,6 +130,17 @@ Result<> delete_at_service(Core& core, std::string_view id, Unauthorized unautho
         {.unauthorized = unauthorized, .method = "DELETE", .path = fmt::format("{}/{}", shares_path, id)});
 }
 
+// Several people may use the vault: the service does not tell one of another's shares.
+bool is_of_another_account(Core& core, std::string_view share_id)
+{
+    auto me = loaded_e2e_identity(core);
+    auto logins = core.vault->glance().value_or(std::vector<EntryRow>());
+    return me && std::ranges::any_of(logins, [&](const EntryRow& login) {
+               auto sent = std::ranges::find(login.sharedWith, share_id, &SentTo::id);
+               return sent != login.sharedWith.end() && !sent->by.empty() && sent->by != me->username;
+           });
+}
+
 }
 
 Result<SharesView> list_shares(Core& core)
@@ -168,7 +181,8 @@ Result<> send_share(Core& core, std::string_view entry_id, std::string_view user
         entry_id, {.id = made.is_object() && made["id"].is_string() ? made["id"].get<std::string>() : "",
                    .to = to.username,
                    .toName = shown_name.empty() ? to.username : std::string(shown_name),
-                   .at = now});
+                   .at = now,
+                   .by = me->username});
     return {};
 }
 
@@ -199,7 +213,8 @@ Result<std::string> accept_share(Core& core, std::string_view share_id)
 Result<> forget_share(Core& core, std::string_view share_id)
 {
     auto deleted = delete_at_service(core, share_id, Unauthorized::SignsOut);
-    if (!deleted && deleted != rejected(404)) // Else the friend has taken it, or it has expired.
+    // What the service does not know the friend has taken, or it has expired.
+    if (!deleted && (deleted != rejected(404) || is_of_another_account(core, share_id)))
         return deleted;
     (void)core.vault->forget_share(share_id);
     return {};

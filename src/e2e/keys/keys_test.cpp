@@ -454,6 +454,7 @@ TEST_F(PeersTest, AFriendsMessagesOpenWhileTheServiceGivesNoKeys)
     core->e2e->held.lock()->peers.clear(); // as after a restart
     service->answer("POST /app/e2e/keys", "", 503);
     EXPECT_EQ(open_one_message(*core, "kora", {.body = direct_text(*kora, *me, {.t = "hi"})}).body, "hi");
+    EXPECT_FALSE(Signers(*core, {"kora"}).of("kora")) << "for a call or a shared login they may be outdated";
 }
 
 TEST_F(PeersTest, OnlyTheKeysThatWereShownAreAccepted)

@@ -28,13 +28,13 @@ std::optional<PeerPin> load_peer_pin(Store& store, const UserId& user_id)
     return store.record<std::optional<PeerPin>>(pin_row(user_id));
 }
 
-// What the user has accepted by comparing the safety number, whatever the service says. When it gives no
-// answer, the first keys that were seen will do: a request that failed must not shut a conversation.
-std::optional<PeerKeys> accepted_keys(Store& store, const std::string& username, bool answered)
+// What the user has accepted by comparing the safety number, whatever the service says. For `all_known`, the
+// first keys that were seen will do.
+std::optional<PeerKeys> accepted_keys(Store& store, const std::string& username, bool all_known)
 {
     auto user_id = load_peer_user_id(store, username);
     auto pin = user_id ? load_peer_pin(store, *user_id) : std::nullopt;
-    if (!pin || (answered && !pin->verified))
+    if (!pin || !(pin->verified || all_known))
         return std::nullopt;
     return PeerKeys{.username = username, .pin = *std::move(pin), .user_id = *user_id, .pin_owner = *user_id};
 }
@@ -158,8 +158,8 @@ std::optional<PeerKeys> fetch_peer_keys(Core& core, std::string_view username)
     return std::move(found->begin()->second);
 }
 
-Signers::Signers(Core& core, std::vector<std::string> usernames)
-    : core_(core), usernames_(std::move(usernames))
+Signers::Signers(Core& core, std::vector<std::string> usernames, Unanswered unanswered)
+    : core_(core), usernames_(std::move(usernames)), unanswered_(unanswered)
 {
     fetch(KeyLookup::Recent);
 }
@@ -170,9 +170,10 @@ void Signers::fetch(KeyLookup lookup)
     keys_ = std::move(result.found);
     newest_ = !result.remembered;
     answered_ = result.answered;
+    bool all_known = !answered_ && unanswered_ == Unanswered::AllKnown;
     for (const auto& username : usernames_)
         if (!of(username))
-            if (auto accepted = accepted_keys(*core_.store, username, answered_))
+            if (auto accepted = accepted_keys(*core_.store, username, all_known))
                 keys_.emplace(to_lower(username), *std::move(accepted));
 }
 
