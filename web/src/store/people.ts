@@ -47,37 +47,43 @@ export async function answerRequest(username: string, accept: boolean) {
 
 export type ActivityScope = "all" | "friends" | "mine";
 
-export const activity = reactive({
-    items: [] as ActivityItem[],
-    scope: "all" as ActivityScope,
-    page: 1,
-    more: false,
-    loading: false,
-    loaded: false,
-    problem: null as string | null,
-});
+const feed = () =>
+    reactive({
+        items: [] as ActivityItem[],
+        scope: "all" as ActivityScope,
+        page: 1,
+        more: false,
+        loading: false,
+        loaded: false,
+        problem: null as string | null,
+    });
+
+export const activity = feed();
+/** Everybody's, whatever is chosen on the friends' page. */
+export const bellActivity = feed();
 
 /** Reads the first page of a scope, or the next page of the present one. */
-export async function readActivity(scope: ActivityScope = activity.scope, next = false) {
-    const page = next ? activity.page + 1 : 1;
-    if (scope !== activity.scope) Object.assign(activity, { scope, items: [], loaded: false });
-    activity.loading = true;
+export async function readActivity(scope: ActivityScope = activity.scope, next = false, of = activity) {
+    const page = next ? of.page + 1 : 1;
+    if (scope !== of.scope) Object.assign(of, { scope, items: [], loaded: false });
+    of.loading = true;
     try {
         const answer = await invoke("activity_feed", { scope, page });
-        if (scope !== activity.scope) return; // the user has gone on to another scope
-        activity.items = next ? withMore(activity.items, answer.items) : answer.items;
-        Object.assign(activity, { page: answer.page, more: answer.more, problem: null });
+        if (scope !== of.scope) return; // the user has gone on to another scope
+        of.items = next ? withMore(of.items, answer.items) : answer.items;
+        Object.assign(of, { page: answer.page, more: answer.more, problem: null });
     } catch (failure) {
-        activity.problem = errorText(failure);
+        of.problem = errorText(failure);
     }
-    Object.assign(activity, { loading: false, loaded: true });
+    Object.assign(of, { loading: false, loaded: true });
 }
 
 /** The next account on this PC must see nothing of the last one. */
 export function forgetPeople() {
     Object.assign(friends, nobody(), { loaded: false, problem: null });
     Object.assign(chats, { items: [], loaded: false, problem: null });
-    Object.assign(activity, { items: [], page: 1, more: false, loaded: false, problem: null });
+    for (const one of [activity, bellActivity])
+        Object.assign(one, { items: [], page: 1, more: false, loaded: false, problem: null });
     forgetConversations();
     forgetDrafts();
 }

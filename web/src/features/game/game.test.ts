@@ -69,6 +69,7 @@ it.each([
     ["0.125", 0.125],
     ["-1", null],
     ["20000", null],
+    ["100,000", null],
     ["many", null],
 ])("reads the hours %j as %s", (text, hours) => {
     expect(readHours(text)).toBe(hours);

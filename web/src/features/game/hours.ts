@@ -16,7 +16,7 @@ export function playedRows(game: LibraryGame | null, { minutesHere, minutesOnPex
 export function readHours(text: string) {
     const trimmed = text
         .trim()
-        .replace(/^([1-9]\d?)[.,\s’](\d{3})$/, "$1$2")
+        .replace(/^([1-9]\d{0,2})[.,\s’](\d{3})$/, "$1$2")
         .replace(",", ".");
     const hours = trimmed === "" ? 0 : Number(trimmed);
     return Number.isFinite(hours) && hours >= 0 && hours <= 10_000 ? hours : null;

@@ -10,9 +10,9 @@ export type Segment =
     | { kind: "picture"; text: string; picture: string; title: string };
 
 const UUID = "[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}";
-// Phones make “…” and … of what is typed around an address. A bracket that was opened inside it belongs to it:
-// "…/Hades_(video_game)".
-const LINK = /https?:\/\/[^\s<>"]*[^\s<>".,;:!?)\]'“”‘’»…](?:(?<=https?:\/\/\S*\([^\s()]*)\))?/gi;
+// Up to the "](" in [address](address).
+const ADDRESS = /https?:\/\/(?:(?!\]\()[^\s<>"])+/gi;
+const SIGNS_AFTER = ".,;:!?'“”‘’«»‹›…」』）。、"; // phones make “…” and … of what is typed
 const CHANNEL = new RegExp(`pexlo://channel/(${UUID})/(${UUID})`, "i");
 const INVITATION = new RegExp(
     `https?://(?:www\\.)?${serviceDomain.replace(/\W/g, "\\$&")}/server/([a-z0-9][\\w-]{2,31})(?![\\w-])`,
@@ -46,12 +46,28 @@ export function segmentsOf(text: string, withLinks = true) {
     return segments;
 }
 
+const linksIn = (text: string) =>
+    [...text.matchAll(ADDRESS)]
+        .map(({ 0: address, index }) => ({ link: withoutSignsAfter(address), index: index! }))
+        .filter(({ link }) => !link.endsWith("://"));
+
+/** A bracket that was opened inside an address belongs to it: "…/Hades_(video_game)". */
+function withoutSignsAfter(address: string) {
+    const surplus = (close: string, open: string) => address.split(close).length - address.split(open).length;
+    const foreign: Record<string, number> = { ")": surplus(")", "("), "]": surplus("]", "[") };
+    for (let end = address.length; ; end--) {
+        const last = address[end - 1]!;
+        if (foreign[last]! > 0) foreign[last]!--;
+        else if (!SIGNS_AFTER.includes(last)) return address.slice(0, end);
+    }
+}
+
 function splitAtLinks(text: string) {
     const segments: Segment[] = [];
     let from = 0;
-    for (const { 0: link, index } of text.matchAll(LINK)) {
+    for (const { link, index } of linksIn(text)) {
         segments.push({ kind: "text", text: text.slice(from, index) }, { kind: "link", text: link });
-        from = index! + link.length;
+        from = index + link.length;
     }
     return [...segments, { kind: "text" as const, text: text.slice(from) }].filter((segment) => segment.text);
 }
@@ -84,7 +100,7 @@ export function channelIn(body: string) {
 /** The address whose page is shown under the message. */
 export function previewUrl(body: string) {
     if (gifOf(body) || invitationIn(body) || channelIn(body)) return null;
-    const link = body.match(LINK)?.[0];
+    const link = linksIn(body)[0]?.link;
     return link && link.length <= 2000 ? link : null;
 }
 
