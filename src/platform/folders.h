@@ -14,8 +14,8 @@ public:
     virtual Path home() const = 0;
     virtual Path downloads() const = 0;
     virtual Path videos() const = 0;
-    virtual Path pictures() const = 0;
-    virtual Path runtime() const = 0; // for sockets: only this user's, emptied when the session ends
+    virtual Path screenshots() const = 0; // the desktop's own
+    virtual Path runtime() const = 0;     // for sockets: only this user's, emptied when the session ends
 
     // Notes with a saved file that it came from elsewhere, where the file system can.
     virtual void mark_as_downloaded(const Path&, std::string_view /*origin*/) const {}

@@ -75,7 +75,7 @@ std::vector<ClipSource> clip_sources(const Platform& system, const Path& own_fol
     auto videos = system.folders->videos();
     std::vector<ClipSource> sources{
         {"pexlo", "Pexlo", own_folder, FirstFolder},
-        {"windows", "Windows screenshots", system.folders->pictures() / "Screenshots", Nothing},
+        {"windows", "Windows screenshots", system.folders->screenshots(), Nothing},
         {"xbox", "Xbox Game Bar", videos / "Captures", FileName},
         {"nvidia", "NVIDIA", videos / "NVIDIA", FirstFolder},
         {"medal", "Medal", videos / "Medal", FirstFolder},

@@ -31,7 +31,7 @@ public:
     Path home() const override { return root / "home"; }
     Path downloads() const override { return root / "home" / "Downloads"; }
     Path videos() const override { return root / "home" / "Videos"; }
-    Path pictures() const override { return root / "home" / "Pictures"; }
+    Path screenshots() const override { return root / "home" / "Pictures" / "Screenshots"; }
     Path runtime() const override { return root / "runtime"; }
 
     TemporaryFolder root;

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include <libintl.h>
 #include <pwd.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -38,7 +39,14 @@ public:
     }
     Path downloads() const override { return user_folder(home(), "XDG_DOWNLOAD_DIR", "Downloads"); }
     Path videos() const override { return user_folder(home(), "XDG_VIDEOS_DIR", "Videos"); }
-    Path pictures() const override { return user_folder(home(), "XDG_PICTURES_DIR", "Pictures"); }
+    Path screenshots() const override
+    {
+        auto pictures = user_folder(home(), "XDG_PICTURES_DIR", "Pictures");
+        // GNOME names it in the person's language.
+        auto translated = pictures / dgettext("gnome-shell", "Screenshots");
+        std::error_code missing;
+        return std::filesystem::exists(translated, missing) ? translated : pictures / "Screenshots";
+    }
     Path runtime() const override
     {
         if (auto folder = variable("XDG_RUNTIME_DIR"); folder.starts_with('/'))
