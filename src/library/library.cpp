@@ -105,15 +105,17 @@ Result<bool> Library::add_outside_game(const ScannedGame& game)
     return core_.store->add_outside_game(game, core_.clock->unix_seconds());
 }
 
-// Perhaps under the name by which a launcher lists it, whose folder may lie further up.
+// Perhaps under the name by which a launcher lists it, whose folder may lie further up. What was found or
+// picked by hand is known by its program's folder, too, and may have other games around it.
 bool Library::is_ignored(const OutsideGame& found) const
 {
-    auto place = normalize_dir(found.folder);
-    auto folders = core_.store->ignored_folders().value_or(std::vector<PcPath>());
-    return std::ranges::any_of(folders, [&](const PcPath& stored) {
-        auto folder = as_named_now(stored);
+    auto place = normalize_dir(found.folder), beside = normalize_dir(parent_folder(found.exe_path));
+    auto folders = core_.store->ignored_folders().value_or(std::vector<IgnoredFolder>());
+    return std::ranges::any_of(folders, [&](const IgnoredFolder& ignored) {
+        auto folder = as_named_now(ignored.folder);
         auto around = normalize_dir(folder);
-        return place == around || (place.starts_with(around) && !may_be_container(core_.system, folder));
+        return place == around || beside == around ||
+               (ignored.of_launcher && place.starts_with(around) && !is_container(core_.system, folder));
     });
 }
 
@@ -274,10 +276,19 @@ void Library::refresh_pending_uploads()
     core_.app->sync.lock()->pending = pending;
 }
 
-std::optional<Path> steam_folder(const Platform& system)
+std::vector<Path> steam_folders(const Platform& system)
 {
-    auto folder = steam_install_dir(system);
-    return folder ? system.drives->to_native(*folder) : std::nullopt;
+    std::vector<Path> folders;
+    for (const auto& place : steam_install_dirs(system))
+        if (auto folder = system.drives->to_native(place)) {
+            auto is_it = [&](const Path& other) {
+                std::error_code unknown;
+                return std::filesystem::equivalent(*folder, other, unknown);
+            };
+            if (std::ranges::none_of(folders, is_it)) // links lead to it, too
+                folders.push_back(*std::move(folder));
+        }
+    return folders;
 }
 
 void make_library(Core& core)

@@ -103,8 +103,8 @@ std::int64_t minutes_played(Core& core, std::string_view key);
 // What the service is told of this PC.
 DeviceSpecs device_specs(const Platform& system);
 
-// Where Steam is installed, as a native path.
-std::optional<Path> steam_folder(const Platform& system);
+// Where Steam is installed, or was, as native paths.
+std::vector<Path> steam_folders(const Platform& system);
 
 void make_library(Core& core);
 void begin_library(Core& core); // starts the loops

@@ -290,6 +290,19 @@ TEST_F(LibraryTest, ALaunchersGameIsNotFoundASecondTime)
     EXPECT_EQ(sessions("GOG:1")[0].minutes, 3) << "from when it was first seen";
 }
 
+TEST_F(LibraryTest, ARemovedProgramHidesNoGameAroundIt)
+{
+    program->begin();
+    for (auto file : {"C:\\Disk\\loose.exe", "C:\\Disk\\Other\\other.exe", "C:\\Disk\\Other\\data.win"})
+        ASSERT_TRUE(replace_file(system.drives->to_native(file).value(), ""));
+    EXPECT_EQ(program->call("game_add_manual", R"({"path":"C:\\Disk\\loose.exe","name":"Loose"})"), "null");
+    EXPECT_EQ(program->call("game_forget", R"({"key":"MANUAL:loose"})"), "null");
+    play(50, "C:\\Disk\\Other\\other.exe");
+    program->pass_time(200);
+    while (!program->core.store->game("MANUAL:other").value()) // found beside the tracker
+        std::this_thread::yield();
+}
+
 TEST_F(LibraryTest, GamesAddedByHand)
 {
     program->begin();

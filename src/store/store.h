@@ -59,6 +59,12 @@ struct EpicImportCounts {
     std::uint64_t games = 0, with_hours = 0;
 };
 
+// Of a game that was removed from the library.
+struct IgnoredFolder {
+    PcPath folder;
+    bool of_launcher = false; // else it was found or picked by hand
+};
+
 class Store {
 public:
     explicit Store(Database database) : database_(std::move(database)) {}
@@ -97,7 +103,7 @@ public:
     Result<std::vector<LocalGame>> games_to_look_up(std::int64_t card_before, std::int64_t no_card_before,
                                                     int limit);
     Result<std::vector<std::string>> ignored_keys();
-    Result<std::vector<PcPath>> ignored_folders();
+    Result<std::vector<IgnoredFolder>> ignored_folders();
     Result<std::vector<PlayedGame>> recent_games(int limit);
     Result<std::vector<ScannedGame>> outside_games();
     // Key and the launcher's identifier of each.

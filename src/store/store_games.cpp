@@ -124,10 +124,15 @@ Result<std::vector<std::string>> Store::ignored_keys()
     return database_.lock()->all("SELECT key FROM games WHERE ignored = 1", read_text);
 }
 
-Result<std::vector<PcPath>> Store::ignored_folders()
+Result<std::vector<IgnoredFolder>> Store::ignored_folders()
 {
-    return database_.lock()->all("SELECT install_dir FROM games WHERE ignored = 1 AND install_dir != ''",
-                                 read_text);
+    auto read = [](Row row) {
+        IgnoredFolder ignored;
+        row.into(ignored.folder, ignored.of_launcher);
+        return ignored;
+    };
+    return database_.lock()->all(
+        "SELECT install_dir, found_outside = 0 FROM games WHERE ignored = 1 AND install_dir != ''", read);
 }
 
 Result<std::vector<PlayedGame>> Store::recent_games(int limit)
@@ -170,17 +175,21 @@ Result<std::vector<std::pair<std::string, std::string>>> Store::epic_games_witho
 
 bool Store::show_playing(std::string_view key)
 {
-    auto shown = database_.lock()->value<bool>("SELECT show_playing FROM games WHERE key = ?1", key);
+    auto shown = database_.lock()->value<bool>(
+        "SELECT show_playing = 1 AND ignored = 0 FROM games WHERE key = ?1", key);
     return shown.value_or(true).value_or(true);
 }
 
 bool Store::shows_all_called(std::string_view name)
 {
-    auto hidden = database_.lock()->all(
-        "SELECT name FROM games WHERE (show_playing = 0 OR ignored = 1) AND name != ''", read_text);
-    return !hidden || std::ranges::none_of(*hidden, [&](const std::string& one) {
-        return one == name || begins_with_name(one, name) || begins_with_name(name, one);
-    });
+    auto is_it = [&](const std::string& one) { return one == name || begins_with_name(one, name); };
+    auto may_be_it = [&](const std::string& one) { return is_it(one) || begins_with_name(name, one); };
+    auto database = database_.lock();
+    auto hidden = database->all("SELECT name FROM games WHERE show_playing = 0 AND name != ''", read_text);
+    auto removed = database->all("SELECT name FROM games WHERE ignored = 1 AND name != ''", read_text);
+    // "Foo" that was removed says nothing of "Foo 2".
+    return !(hidden && std::ranges::any_of(*hidden, may_be_it)) &&
+           !(removed && std::ranges::any_of(*removed, is_it));
 }
 
 Result<> Store::replace_installed(const std::vector<ScannedGame>& games, std::int64_t now)

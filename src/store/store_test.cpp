@@ -110,6 +110,21 @@ TEST_F(StoreTest, AHiddenGameIsKnownByAboutItsName)
     }
 }
 
+TEST_F(StoreTest, ARemovedGameIsNotNamedAndSilencesNoOther)
+{
+    std::vector<ScannedGame> games;
+    for (auto name : {"Drumlin", "Esker: Gold Edition"})
+        games.push_back({.external_id = name, .name = name, .source = GameSource::Steam});
+    ASSERT_TRUE(store->replace_installed(games, 1));
+    for (const auto& game : games) {
+        ASSERT_TRUE(store->ignore_game(game.key()));
+        EXPECT_FALSE(store->show_playing(game.key()));
+    }
+    for (auto name : {"drumlin", "Esker"})
+        EXPECT_FALSE(store->shows_all_called(name)) << name;
+    EXPECT_TRUE(store->shows_all_called("Drumlin 2"));
+}
+
 TEST_F(StoreTest, ADatabaseOfAnEarlierVersionKeepsItsGames)
 {
     auto old = folder / "old.db";

@@ -81,9 +81,9 @@ std::vector<ClipSource> clip_sources(const Platform& system, const Path& own_fol
         {"medal", "Medal", videos / "Medal", FirstFolder},
         {"amd", "AMD Radeon", videos / "Radeon ReLive", FirstFolder},
     };
-    if (auto steam = steam_folder(system))
-        for (const auto& account : folder_entries(*steam / "userdata")) {
-            auto folder = *steam / "userdata" / account.name / "760" / "remote";
+    for (const auto& steam : steam_folders(system))
+        for (const auto& account : folder_entries(steam / "userdata")) {
+            auto folder = steam / "userdata" / account.name / "760" / "remote";
             if (std::error_code error; std::filesystem::is_directory(folder, error))
                 sources.push_back({"steam", "Steam", folder, SteamApp});
         }

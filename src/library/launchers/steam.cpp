@@ -145,6 +145,12 @@ Plays read_plays(const Platform& system, const PcPath& path)
     return plays;
 }
 
+std::optional<PcPath> steam_in_use(const Platform& system)
+{
+    auto places = steam_install_dirs(system);
+    return places.empty() ? std::nullopt : std::optional(places.front());
+}
+
 using Apps = std::map<std::uint32_t, AppInfoEntry>;
 
 Apps read_apps(const Platform& system, const PcPath& path, const std::set<std::uint32_t>& wanted)
@@ -167,7 +173,7 @@ Apps read_apps(const Platform& system, const PcPath& path, const std::set<std::u
 
 }
 
-std::optional<PcPath> steam_install_dir(const Platform& system)
+std::vector<PcPath> steam_install_dirs(const Platform& system)
 {
     std::vector<PcPath> places;
     if (auto path = system.registry->text(Registry::Root::CurrentUser, "Software\\Valve\\Steam", "SteamPath"))
@@ -179,19 +185,18 @@ std::optional<PcPath> steam_install_dir(const Platform& system)
           "snap/steam/common/.local/share/Steam"})
         places.push_back(system.drives->to_windows(system.folders->home() / native).value_or(""));
     std::erase_if(places, [&](const auto& place) { return !is_folder(*system.drives, place); });
-    // Who removes Steam, or goes over to another one, leaves its folder behind: the one that ran last counts.
     auto last_run = [&](const PcPath& place) {
         auto config = state_of(system, join(place, "config\\config.vdf"));
         return std::pair(is_folder(*system.drives, join(place, "steamapps")),
                          config ? config->changed : std::filesystem::file_time_type::min());
     };
-    auto found = std::ranges::max_element(places, {}, last_run);
-    return found == places.end() ? std::nullopt : std::optional(*found);
+    std::ranges::stable_sort(places, std::greater(), last_run);
+    return places;
 }
 
 bool steam_present(const Platform& system)
 {
-    return steam_install_dir(system).has_value();
+    return !steam_install_dirs(system).empty();
 }
 
 bool is_steam_tool(std::uint32_t app_id, std::string_view name)
@@ -204,7 +209,7 @@ bool is_steam_tool(std::uint32_t app_id, std::string_view name)
 std::vector<ScannedGame> scan_steam(const Platform& system)
 {
     std::vector<ScannedGame> games;
-    auto steam = steam_install_dir(system);
+    auto steam = steam_in_use(system);
     for (const auto& library : steam ? library_folders(system, *steam) : std::vector<PcPath>()) {
         auto steamapps = join(library, "steamapps"), game_folders = join(steamapps, "common");
         read_files_in(system, steamapps, is_manifest, largest_manifest, [&](std::string_view text) {
@@ -218,7 +223,7 @@ std::vector<ScannedGame> scan_steam(const Platform& system)
 std::map<std::string, SteamPlay> read_steam_local_config(const Platform& system)
 {
     Plays all;
-    auto steam = steam_install_dir(system);
+    auto steam = steam_in_use(system);
     if (!steam)
         return all;
     auto users = join(*steam, "userdata");
@@ -239,7 +244,7 @@ std::vector<ScannedGame> steam_owned_games(const Platform& system)
     for (const auto& [id, play] : read_steam_local_config(system))
         if (auto number = whole_number<std::uint32_t>(id))
             played.insert(*number);
-    auto steam = played.empty() ? std::nullopt : steam_install_dir(system);
+    auto steam = played.empty() ? std::nullopt : steam_in_use(system);
     if (!steam)
         return games;
     for (const auto& [id, app] : read_apps(system, join(*steam, "appcache\\appinfo.vdf"), played)) {

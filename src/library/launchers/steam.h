@@ -21,7 +21,9 @@ struct SteamPlay {
     bool operator==(const SteamPlay&) const = default;
 };
 
-std::optional<PcPath> steam_install_dir(const Platform& system);
+// The one that ran last comes first: who removes Steam, or goes over to another one, leaves its folder
+// behind.
+std::vector<PcPath> steam_install_dirs(const Platform& system);
 std::vector<ScannedGame> scan_steam(const Platform& system);
 
 // By app id; of several Steam users of the PC the one who played longest counts.

@@ -201,7 +201,7 @@ TEST(Steam, IsFoundInItsSandboxesAndBehindAnEmptyFolder)
         pc.folder("C:\\Program Files (x86)\\Steam");
         auto steam = pc.system.folders->home() / place;
         std::filesystem::create_directories(steam / "steamapps");
-        EXPECT_EQ(steam_install_dir(pc.system), pc.system.drives->to_windows(steam));
+        EXPECT_EQ(steam_install_dirs(pc.system).at(0), pc.system.drives->to_windows(steam));
     }
 }
 

@@ -67,6 +67,8 @@ constexpr std::string_view never_games[] = {
     "chromium",
     "firefox-esr",
     "obs",
+    "unrealeditor",
+    "ue4editor",
 };
 
 // A game opens its settings or a picture with these, and they may hold what nobody has saved yet. Versions
