@@ -51,10 +51,11 @@ soak: configure
 build: configure
 	@ninja -C build pexlo bare_window
 
-# A build folder knows its own place: in a checkout that was moved or copied it begins anew.
 configure: install
-	@[ build/build.ninja -ef "$$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' build/CMakeCache.txt 2>/dev/null)/build.ninja" ] || \
-	    { rm -rf build && cmake --preset dev >/dev/null; }
+	@[ ! -e build/CMakeCache.txt ] || \
+	    [ . -ef "$$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' build/CMakeCache.txt)" ] || \
+	    { echo "This build folder came from elsewhere. It begins anew, without its settings." && rm -rf build; }
+	@[ -f build/build.ninja ] || cmake --preset dev >/dev/null
 
 install:
 	@scripts/install.sh
