@@ -169,7 +169,8 @@ Result<> Program::begin(Shell& shell)
 
     refresh_tray(*core_);
     tell_of_missing_tray(*core_, desktop_has_tray);
-    (void)system_.autostart->set(core_->app->settings.copy().launchAtStartup);
+    if (core_->app->settings.copy().launchAtStartup)
+        (void)system_.autostart->set(true); // the program may lie elsewhere now
     begin_features(*core_);
     system_.single_instance->listen([this, &shell](std::vector<std::string> arguments) {
         // Work that comes while the program ends is dropped, and the promise with it.

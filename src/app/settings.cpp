@@ -8,7 +8,11 @@ namespace pexlo {
 
 void load_settings(Core& core)
 {
-    core.app->settings.set(core.store->record<Settings>("settings"));
+    auto settings = core.store->record<Settings>("settings");
+    // What was chosen in the desktop's own settings holds. The very first start chooses for itself.
+    if (core.store->kv_get("settings"))
+        settings.launchAtStartup = core.system.autostart->is_on();
+    core.app->settings.set(settings);
 
     auto keeping = std::make_shared<std::mutex>();
     core.app->settings_changed.listen([&core, keeping](const Settings& before, const Settings& changed) {

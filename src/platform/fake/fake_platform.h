@@ -270,6 +270,7 @@ public:
         on = value;
         return {};
     }
+    bool is_on() const override { return on; }
 
     bool on = false;
 };

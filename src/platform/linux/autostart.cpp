@@ -48,11 +48,16 @@ public:
                      "Icon=net.pexlo.desktop\n"
                      "Exec=" +
                      command_line(program_, own_environment()) + " --background\n";
-        auto there = read_file(file_).value_or("");
-        // As at most starts. And who took Pexlo out in the desktop's own settings has not changed their mind.
-        if (there == entry || there.contains("\nHidden=true") || there.contains("-Autostart-enabled=false"))
+        if (read_file(file_) == entry) // as at most starts
             return {};
         return replace_file(file_, entry);
+    }
+
+    // Some desktops take the file away, others write into it.
+    bool is_on() const override
+    {
+        auto entry = read_file(file_);
+        return entry && !entry->contains("\nHidden=true") && !entry->contains("-Autostart-enabled=false");
     }
 
 private:

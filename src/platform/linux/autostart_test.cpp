@@ -41,22 +41,20 @@ TEST(Autostart, TheDesktopStartsThisProgramInTheBackground)
                                       "\nExec=env \"/opt/100%% games/pexlo\" --background\n")));
 }
 
-// As the settings of Xfce, MATE and Cinnamon do it.
-TEST(Autostart, WhatTheDesktopWasToldToLeaveOutStaysOut)
+TEST(Autostart, KnowsWhatWasChosenInTheDesktopsOwnSettings)
 {
     TemporaryFolder home;
     auto entry = home / ".config/autostart/net.pexlo.desktop.desktop";
+    auto autostart = linux_autostart(home.path());
+    EXPECT_FALSE(autostart->is_on());
     for (std::string off : {"Hidden=true\n", "X-GNOME-Autostart-enabled=false\n"}) {
-        auto autostart = linux_autostart(home.path());
         ASSERT_TRUE(autostart->set(true));
-        auto switched_off = *read_file(entry) + off;
-        ASSERT_TRUE(replace_file(entry, switched_off));
-        ASSERT_TRUE(autostart->set(true)); // the next start
-        EXPECT_EQ(read_file(entry), switched_off);
-        ASSERT_TRUE(autostart->set(false));
-        ASSERT_TRUE(autostart->set(true)); // switched on in Pexlo's own settings
-        EXPECT_NE(read_file(entry), switched_off);
+        EXPECT_TRUE(autostart->is_on());
+        ASSERT_TRUE(replace_file(entry, *read_file(entry) + off));
+        EXPECT_FALSE(autostart->is_on());
     }
+    std::filesystem::remove(entry); // as on KDE
+    EXPECT_FALSE(autostart->is_on());
 }
 
 }
