@@ -228,10 +228,12 @@ Result<Saver::Saved> Saver::take_screenshot()
     auto folder =
         TRY(made_folder(recorder_.output_folder(), playing, "The folder for screenshots could not be made."));
     auto file = TRY(begin_dated(folder, "", core_.clock->unix_seconds(), "png", recorder_.unfinished_notes));
-    core_.toasts->close_clip(); // the last one's note may still be there
+    std::shared_lock no_notes(notes_);
+    core_.toasts->close_clip(); // the last one's may still be there
     auto run = encoder_.run(joined({screen_input(core_.system, *monitor, 30, false),
                                     {"-frames:v", "1", "-c:v", "png", "-f", "image2", "-update", "1"},
                                     {file.path().string()}}));
+    no_notes.unlock();
     if (!run)
         return not_captured(run.error());
     show({.kind = of_screenshots.kind, .title = of_screenshots.done, .detail = "Saving…"});
@@ -268,6 +270,7 @@ void Saver::show(ClipToast content)
 {
     if (!recorder_.settings().popup)
         return;
+    std::scoped_lock lock(notes_);
     toast.set(std::move(content));
     core_.toasts->show_clip();
 }

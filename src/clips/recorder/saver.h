@@ -2,6 +2,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <shared_mutex>
 
 #include "calls/tones.h"
 #include "clips/recorder/film.h"
@@ -74,6 +75,7 @@ private:
     Recorder& recorder_;
     Guarded<std::optional<Milliseconds>> last_request_;
     std::mutex joining_;
+    std::shared_mutex notes_; // shared while a screenshot is taken: a note that came then would be in it
 
     std::mutex mutex_;
     std::condition_variable saved_;
