@@ -66,7 +66,6 @@ void LibrarySync::report()
     auto games = core_.store->library_games();
     if (!games)
         return;
-    bool whole = true;
     for (auto source : reported) {
         LibraryReport report{.appVersion = core_.version, .source = std::string(spelling(source))};
         for (const auto& game : *games)
@@ -77,12 +76,12 @@ void LibrarySync::report()
             continue;
         auto sent = core_.api->send(
             {.unauthorized = Unauthorized::SignsOut, .method = "POST", .path = "/library", .body = report});
-        if (!sent && sent.error().kind() == Error::Kind::Unpaired)
+        // What the service refuses now it would refuse after each scan.
+        if (!sent && sent.error().kind() != Error::Kind::Rejected)
             return;
-        whole = whole && sent;
     }
     // Signing out empties the library: that there was nothing to report says nothing about the next account.
-    if (whole && core_.api->has_token())
+    if (core_.api->has_token())
         keep_time(*core_.store, "library_reported_at", core_.clock->unix_seconds());
 }
 

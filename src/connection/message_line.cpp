@@ -22,6 +22,7 @@ namespace pexlo {
 namespace {
 
 constexpr std::size_t most_typing = 20;
+constexpr int most_reports = 5; // of this PC to a service that is too busy for them
 
 // The addresses by which the phone can wake this PC: cables before radios.
 std::vector<std::string> wake_addresses(Network& network)
@@ -37,6 +38,16 @@ std::vector<std::string> wake_addresses(Network& network)
             std::ranges::find(addresses, adapter.hardware_address) == addresses.end())
             addresses.push_back(std::move(adapter.hardware_address));
     return addresses;
+}
+
+// False while the service is away or too busy. What it refuses it would refuse again.
+bool tell(Core& core, std::string path, RequestBody body)
+{
+    auto sent = core.api->send({.unauthorized = Unauthorized::IsRejected,
+                                .method = "PUT",
+                                .path = std::move(path),
+                                .body = std::move(body)});
+    return sent || sent.error().kind() == Error::Kind::Rejected;
 }
 
 bool is_call_signal(const CallSignal& signal)
@@ -84,28 +95,18 @@ void MessageLine::begin()
     });
 }
 
-void MessageLine::tell_about_pc()
+bool MessageLine::tell_about_pc()
 {
-    tell_about_phone();
-    (void)core_.api->send({.unauthorized = Unauthorized::IsRejected,
-                           .method = "PUT",
-                           .path = "/app/device/specs",
-                           .body = device_specs(core_.system)});
+    return tell_about_phone() && tell(core_, "/app/device/specs", device_specs(core_.system));
 }
 
-void MessageLine::tell_about_phone()
+bool MessageLine::tell_about_phone()
 {
     std::scoped_lock lock(telling_);
     bool allowed = core_.app->settings.copy().phoneRemote;
-    (void)core_.api->send({.unauthorized = Unauthorized::IsRejected,
-                           .method = "PUT",
-                           .path = "/app/remote/allowed",
-                           .body = {{"allowed", allowed}}});
     auto addresses = allowed ? wake_addresses(*core_.system.network) : std::vector<std::string>();
-    (void)core_.api->send({.unauthorized = Unauthorized::IsRejected,
-                           .method = "PUT",
-                           .path = "/app/device/wake",
-                           .body = {{"macs", addresses}}});
+    return tell(core_, "/app/remote/allowed", {{"allowed", allowed}}) &&
+           tell(core_, "/app/device/wake", {{"macs", addresses}});
 }
 
 Milliseconds MessageLine::turn()
@@ -114,12 +115,12 @@ Milliseconds MessageLine::turn()
     if (left || pause_.is_stuck())
         cursors_.reset();
     if (left)
-        is_told_about_pc_ = false;
+        reports_ = 0;
     if (!core_.api->has_token())
         return while_idle;
     // Whoever signs in makes this PC a new one for the service.
-    if (!std::exchange(is_told_about_pc_, true))
-        tell_about_pc();
+    if (reports_ < most_reports)
+        reports_ = tell_about_pc() ? most_reports : reports_ + 1;
     auto wait = cursors_ ? poll() : fetch_inbox();
     // A failure of the last account's request says nothing about the next one's.
     return account_left_ ? Milliseconds(0) : wait;

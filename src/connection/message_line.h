@@ -18,8 +18,8 @@ public:
     void begin();
 
 private:
-    void tell_about_pc();
-    void tell_about_phone();
+    bool tell_about_pc();
+    bool tell_about_phone();
 
     Milliseconds turn(); // how long to wait before the next one
     Milliseconds fetch_inbox();
@@ -39,7 +39,7 @@ private:
     };
     std::optional<Cursors> cursors_; // none before an account's first answer
     PollPause pause_;
-    bool is_told_about_pc_ = false; // the service, of this sign-in
+    int reports_ = 0; // of this PC, that the service did not hear
     PhoneRequests phone_;
 };
 

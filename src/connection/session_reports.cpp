@@ -60,7 +60,9 @@ void SessionReports::run()
 {
     name_thread("pexlo-sessions");
     auto wait = at_start;
-    while (core_.clock->wait(wait, soon_) != Clock::Woke::Stopping) {
+    for (Clock::Woke woke; (woke = core_.clock->wait(wait, soon_)) != Clock::Woke::Stopping;) {
+        if (woke == Clock::Woke::Bell)
+            wait = Milliseconds(0); // the service may be back, and busy at first
         if (!core_.api->has_token()) {
             wait = signed_out;
             continue;
@@ -99,9 +101,10 @@ SessionReports::Sent SessionReports::send_all()
         }
         // One of them may be at fault: the others are to arrive.
         if (!sent && ids.size() > 1) {
-            most = 1;
+            most = static_cast<int>(ids.size()) / 2;
             continue;
         }
+        most = std::min(most * 2, batch);
         // What the service refuses now it would refuse for ever: this session counts as sent, too.
         if (!sent)
             log_warning("The service refused a play session: {}", sent.error().text());
