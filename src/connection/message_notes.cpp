@@ -48,7 +48,7 @@ std::string message_toast_text(const ChatMessage& message)
 
 bool is_looked_at(Core& core, const std::string& username)
 {
-    return core.windows->chat_in_front(username) || core.windows->panel_in_front() ||
+    return core.windows->chat_in_front(username) ||
            (core.connection->embedded_chat.copy() == username && core.windows->main_in_front());
 }
 

@@ -89,6 +89,9 @@ TEST_F(OverlayTest, ThePanelMakesWayForWhatWasOpenedFromIt)
     keys->press("Alt+M");
     ASSERT_TRUE(core->windows->open_call("kora", "Kora", "voice"));
     shell.window("call-kora")->focus();
+    EXPECT_EQ(state_of("overlay"), "shown") << "the news was late, and the panel has the keyboard by now";
+    shell.window("overlay")->has_focus = false;
+    shell.window("call-kora")->focus();
     EXPECT_EQ(state_of("overlay"), "hidden");
     EXPECT_THAT(pc.desktop->brought_to_front.copy(), IsEmpty());
 }

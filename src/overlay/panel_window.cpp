@@ -20,7 +20,11 @@ void PanelWindow::close()
 
 void PanelWindow::make_way()
 {
-    core_.shell.post([this] { hide(Keyboard::Leave); });
+    core_.shell.post([this] {
+        // The news of another's focus may be late.
+        if (auto window = core_.shell.find(label); window && !window->focused())
+            hide(Keyboard::Leave);
+    });
 }
 
 void PanelWindow::follow_front()

@@ -12,6 +12,7 @@
 #include "platform/desktop.h"
 #include "records/clips.h"
 #include "windows/places.h"
+#include "windows/windows.h"
 
 namespace pexlo {
 
@@ -87,6 +88,8 @@ void Toasts::show_friend_playing(FriendPlaying content)
 
 void Toasts::show_message(MessageToast content)
 {
+    if (core_.windows->panel_in_front())
+        return; // it shows the chats itself
     message.set(std::move(content));
     show(Message);
 }
@@ -287,7 +290,7 @@ void Toasts::show_message_when_clear()
     core_.run([this] {
         constexpr int most = 400; // 20 minutes
         for (int i = 0; i < most && core_.clock->wait(Seconds(3)); ++i) {
-            if (blocked())
+            if (blocked() || core_.windows->panel_in_front())
                 continue;
             message_waits_ = false;
             if (message.copy()) // its account is still here
