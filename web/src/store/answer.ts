@@ -29,15 +29,23 @@ export function useAnswer<T>(ask: () => Promise<T>, sentenceOf: (failure: unknow
         }
     }
     void read();
-    onceBack(() => problem.value && wasAway && read());
+    onceBack(() => problem.value !== null && wasAway, read);
 
     return { answer, problem, read };
 }
 
-/** Both tell that the service answers: nobody has to press "Try again". */
-export function onceBack(read: () => unknown) {
-    listenWhileShown("friends:changed", read);
-    listenWhileShown("messages:missed", read);
+/**
+ * Both events tell that the service answers: nobody has to press "Try again". The friends change all the time, and what goes
+ * on failing is not asked for each time.
+ */
+export function onceBack(lacks: () => boolean, read: () => unknown) {
+    let tried = false;
+    listenWhileShown("friends:changed", () => {
+        const again = lacks() && !tried;
+        tried = lacks();
+        if (again) read();
+    });
+    listenWhileShown("messages:missed", () => lacks() && read());
 }
 
 /** The next page of a list that grows at its top: what has moved on to it since the last one is there already. */

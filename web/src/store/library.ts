@@ -4,7 +4,7 @@ import { ref, shallowReactive } from "vue";
 import { invoke, type GameCard, type LibraryGame, type LibraryStatus, type OfferRow } from "@/bridge";
 import { errorText } from "@/text/errors";
 import { tell, tellFailure } from "./notices";
-import { program } from "./program";
+import { paired, program } from "./program";
 
 // Thousands of games: the lists are replaced as wholes, never changed inside.
 export const library = shallowReactive({
@@ -56,9 +56,17 @@ export async function readShelf() {
     library.shelfLoaded = true;
 }
 
+let shelfDue = 0;
+
 /** For whoever may have changed it elsewhere. It is too large to be fetched at every step. */
 export function readOldShelf() {
-    if (performance.now() - shelfReadAt > 30_000) void readShelf();
+    shelfDue ||= window.setTimeout(
+        () => {
+            shelfDue = 0;
+            if (paired.value) void readShelf();
+        },
+        Math.max(0, shelfReadAt + 30_000 - performance.now()),
+    );
 }
 
 let shopReads = 0;

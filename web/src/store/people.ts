@@ -41,6 +41,11 @@ export async function readChats() {
 
 /** Whether somebody who asked to write may. */
 export async function answerRequest(username: string, accept: boolean) {
+    if (!accept) {
+        // Somebody who was accepted on the phone meanwhile would lose the conversation.
+        chats.items = (await invoke("message_inbox")).items;
+        if (!chats.items.some((chat) => chat.request && chat.with.username === username)) return;
+    }
     await invoke("message_request", { username, accept });
     await readChats();
 }
