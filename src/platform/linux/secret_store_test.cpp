@@ -40,9 +40,18 @@ public:
     enum Keyring { Unlocked, Locked };
     void start_keyring(Keyring keyring)
     {
+        constexpr auto name = "org.gnome.keyring";
+        auto former = bus.owner_of(name);
         output(keyring == Unlocked
                    ? "printf secret | gnome-keyring-daemon --replace --unlock --components=secrets 2>&1"
                    : "gnome-keyring-daemon --replace --components=secrets 2>&1");
+        // Whoever asked earlier would make the message bus start one more.
+        for (std::string now; now.empty() || now == former;)
+            now = bus.owner_of(name);
+        while (!output("dbus-send --session --print-reply --dest=org.gnome.keyring /org/freedesktop/secrets "
+                       "org.freedesktop.Secret.Service.ReadAlias string:default 2>&1")
+                    .contains("object path"))
+            ; // it has its name before its secrets
     }
     Path data_folder() const { return folder_ / "net.pexlo.desktop"; }
     // Whether that makes the message bus start this program.

@@ -59,6 +59,18 @@ public:
             g_variant_new("(su)", name, 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
         return program;
     }
+    // Empty while no program has this name.
+    std::string owner_of(const char* name)
+    {
+        auto bus = connect_to_session_bus();
+        g_autoptr(GVariant) answer = g_dbus_connection_call_sync(
+            bus.get(), "org.freedesktop.DBus", "/", "org.freedesktop.DBus", "GetNameOwner",
+            g_variant_new("(s)", name), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
+        const char* owner = "";
+        if (answer)
+            g_variant_get(answer, "(&s)", &owner);
+        return owner;
+    }
 
 private:
     Variable address_{"DBUS_SESSION_BUS_ADDRESS"};
