@@ -44,8 +44,8 @@ void Account::load()
     if (auto time = kept_time(*core_.store, "last_ok_at"))
         core_.app->sync.lock()->lastOkAt = unix_to_rfc3339_utc(*time);
     loading_ = true;
-    // Before the page fills it.
-    core_.run([this, is_new_history = !core_.store->kv_get("settings")] {
+    // Asked before the page fills it.
+    core_.run([this, is_new_history = !core_.store->kv_get("settings") && !core_.store->kv_get(owner_key)] {
         load_token(is_new_history);
         if (awaits_keyring_.exchange(false))
             core_.emit(events::app_changed);

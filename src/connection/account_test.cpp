@@ -211,6 +211,8 @@ TEST_F(AccountTest, ATokenCountsWithTheHistoryThatItCameWith)
     service->answer("GET /profile", profile);
     ASSERT_TRUE(core->store->kv_set("account", "https://service.test kim"));
     EXPECT_FALSE(loads(""));
+    ASSERT_TRUE(core->store->kv_delete("settings")); // nobody has ended the first steps
+    EXPECT_FALSE(loads("of somebody before"));
     ASSERT_TRUE(core->store->kv_set("account", "https://service.test sam"));
     EXPECT_TRUE(loads(""));
     auto history = *core->store->id();

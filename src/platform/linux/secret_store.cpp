@@ -34,7 +34,7 @@ public:
     bool takes_without_asking();
     bool write(std::string_view name, const Secret& secret);
     Result<> remove(std::string_view name);
-    bool remove_unlocked(std::string_view name); // asks nobody; whether none is left
+    bool remove_unlocked(std::string_view name); // asks nobody; whether it had some, and has none left
     bool declined() const { return declined_; }
 
 private:
@@ -43,6 +43,8 @@ private:
     GHashTable* attributes_of(std::string_view name) const;
     std::optional<Items> find(std::string_view name, int how);
     void start_kde_wallet() const;
+    std::optional<std::string> chosen() const;
+    bool is_known_in(const char* keyrings) const;
     void stay_with_service() const;
 
     Service service_;
@@ -308,7 +310,7 @@ bool Keyring::runs()
     if (!address && !(runtime && std::filesystem::exists(Path(runtime) / "bus", failed)))
         return false;
     service_.reset(); // it may have ended since
-    if (auto choice = is_on_kde() ? read_file(choice_) : std::nullopt)
+    if (auto choice = is_on_kde() ? chosen() : std::nullopt)
         service_.reset(connect_to_service(choice->c_str()));
     if (!service_) {
         start_kde_wallet();
@@ -338,6 +340,28 @@ void Keyring::start_kde_wallet() const
         g_autoptr(GVariant) answer = g_dbus_connection_call_sync(
             bus.get(), "org.kde.kwalletd5", "/modules/kwalletd5", "org.kde.KWallet", "isEnabled", nullptr,
             nullptr, G_DBUS_CALL_FLAGS_NONE, patience, nullptr, nullptr);
+}
+
+// Whoever comes from another desktop has secrets already, and no choice was noted.
+std::optional<std::string> Keyring::chosen() const
+{
+    if (auto noted = read_file(choice_))
+        return noted;
+    bool in_gnomes = is_known_in("keyrings");
+    if (in_gnomes == is_known_in("kwalletd"))
+        return std::nullopt;
+    return in_gnomes ? "org.gnome.keyring" : "org.kde.kwalletd5";
+}
+
+// Their files are locked, but for what each secret is found by, or a digest of it.
+bool Keyring::is_known_in(const char* keyrings) const
+{
+    g_autofree char* digest = g_compute_checksum_for_string(G_CHECKSUM_MD5, folder_.c_str(), -1);
+    auto folder = wallets_.parent_path() / keyrings;
+    return std::ranges::any_of(folder_entries(folder), [&](const FolderEntry& entry) {
+        auto text = read_file(folder / entry.name).value_or("");
+        return text.contains(digest) || text.contains(folder_);
+    });
 }
 
 // On KDE, GNOME's keyring and KDE's wallet may both run, and the name that all share goes to whichever comes
@@ -441,8 +465,8 @@ bool Keyring::remove_unlocked(std::string_view name)
 {
     Outcome outcome;
     g_autoptr(GHashTable) attributes = attributes_of(name);
-    secret_service_clear_sync(service_.get(), &schema, attributes, nullptr, outcome.error());
-    return outcome.good("remove a secret") && !has(service_.get(), attributes);
+    bool had_some = secret_service_clear_sync(service_.get(), &schema, attributes, nullptr, outcome.error());
+    return outcome.good("remove a secret") && had_some && !has(service_.get(), attributes);
 }
 
 // ---------------------------------------------------------------------------------------------------------------

@@ -227,15 +227,19 @@ TEST_F(KeyringTest, StartsKdesWalletFirstUnlessAnotherKeyringHasTheSecrets)
 
 TEST_F(KeyringTest, OnKdePexloStaysWithTheKeyringThatTookItsSecrets)
 {
-    Variable desktop("XDG_CURRENT_DESKTOP", "KDE");
-    ASSERT_TRUE(linux_secret_store(session.data_folder())->write("device-token", Secret("token")));
-    // The wallet came first in the next session, and has the name that all share.
-    auto wallet = session.bus.program_called("org.freedesktop.secrets");
-    session.start_keyring(DesktopSession::Unlocked);
-    auto store = linux_secret_store(session.data_folder());
-    EXPECT_EQ(read_text(*store, "device-token"), "token");
-    ASSERT_TRUE(store->remove("device-token"));
-    EXPECT_EQ(read_text(*store, "device-token"), "(none)");
+    for (const auto* before : {"GNOME", "KDE"}) {
+        session.begin_anew();
+        Variable desktop("XDG_CURRENT_DESKTOP", before);
+        ASSERT_TRUE(linux_secret_store(session.data_folder())->write("device-token", Secret("token")));
+        desktop.set("KDE");
+        // The wallet came first in the next session, and has the name that all share.
+        auto wallet = session.bus.program_called("org.freedesktop.secrets");
+        session.start_keyring(DesktopSession::Unlocked);
+        auto store = linux_secret_store(session.data_folder());
+        EXPECT_EQ(read_text(*store, "device-token"), "token") << before;
+        ASSERT_TRUE(store->remove("device-token"));
+        EXPECT_EQ(read_text(*store, "device-token"), "(none)");
+    }
 }
 
 }
