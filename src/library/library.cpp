@@ -114,8 +114,12 @@ bool Library::is_ignored(const OutsideGame& found) const
     return std::ranges::any_of(folders, [&](const IgnoredFolder& ignored) {
         auto folder = as_named_now(ignored.folder);
         auto around = normalize_dir(folder);
-        return place == around || beside == around ||
-               (ignored.of_launcher && place.starts_with(around) && !is_container(core_.system, folder));
+        if (place == around || beside == around)
+            return true;
+        if (ignored.of_launcher)
+            return place.starts_with(around) && !is_container(core_.system, folder);
+        // Some engines lay a small program beside a folder of the same name, which holds the game.
+        return ignored.program && place == normalize_dir(join(folder, file_stem(*ignored.program)));
     });
 }
 
@@ -161,7 +165,10 @@ Result<> Library::forget_game(std::string_view key)
         TRY(core_.store->ignore_game(key));
         tracker_.lock()->remove_game(key);
     }
-    show_ended(key);
+    if (core_.app->playing.copy())
+        show_ended(key);
+    else
+        core_.app->playing_changed.emit(); // it may talk before it is noticed
     refresh_pending_uploads();
     core_.emit(events::library_changed);
     core_.emit(events::app_changed);

@@ -297,10 +297,17 @@ TEST_F(LibraryTest, ARemovedProgramHidesNoGameAroundIt)
         ASSERT_TRUE(replace_file(system.drives->to_native(file).value(), ""));
     EXPECT_EQ(program->call("game_add_manual", R"({"path":"C:\\Disk\\loose.exe","name":"Loose"})"), "null");
     EXPECT_EQ(program->call("game_forget", R"({"key":"MANUAL:loose"})"), "null");
+    // What belongs to it lies in a folder of its name.
+    auto own = "C:\\Disk\\Loose\\Binaries\\Win64\\Loose-Win64-Shipping.exe";
+    ASSERT_TRUE(replace_file(system.drives->to_native(own).value(), ""));
+    play(51, own);
+    program->pass_time(200);
+    system.processes->end(51);
     play(50, "C:\\Disk\\Other\\other.exe");
     program->pass_time(200);
     while (!program->core.store->game("MANUAL:other").value()) // found beside the tracker
         std::this_thread::yield();
+    EXPECT_THAT(program->core.store->library_games().value(), SizeIs(1));
 }
 
 TEST_F(LibraryTest, GamesAddedByHand)

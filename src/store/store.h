@@ -62,7 +62,8 @@ struct EpicImportCounts {
 // Of a game that was removed from the library.
 struct IgnoredFolder {
     PcPath folder;
-    bool of_launcher = false; // else it was found or picked by hand
+    bool of_launcher = false;           // else it was found or picked by hand,
+    std::optional<std::string> program; // by this file
 };
 
 class Store {

@@ -128,11 +128,12 @@ Result<std::vector<IgnoredFolder>> Store::ignored_folders()
 {
     auto read = [](Row row) {
         IgnoredFolder ignored;
-        row.into(ignored.folder, ignored.of_launcher);
+        row.into(ignored.folder, ignored.of_launcher, ignored.program);
         return ignored;
     };
-    return database_.lock()->all(
-        "SELECT install_dir, found_outside = 0 FROM games WHERE ignored = 1 AND install_dir != ''", read);
+    return database_.lock()->all("SELECT install_dir, found_outside = 0, program FROM games "
+                                 "WHERE ignored = 1 AND install_dir != ''",
+                                 read);
 }
 
 Result<std::vector<PlayedGame>> Store::recent_games(int limit)
