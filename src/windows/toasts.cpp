@@ -290,10 +290,11 @@ void Toasts::show_message_when_clear()
     core_.run([this] {
         constexpr int most = 400; // 20 minutes
         for (int i = 0; i < most && core_.clock->wait(Seconds(3)); ++i) {
-            if (blocked() || core_.windows->panel_in_front())
+            bool in_panel = core_.windows->panel_in_front(); // which shows the chats itself
+            if (blocked() && !in_panel)
                 continue;
             message_waits_ = false;
-            if (message.copy()) // its account is still here
+            if (message.copy() && !in_panel) // its account is still here
                 show(Message);
             return;
         }

@@ -236,8 +236,8 @@ Result<Saver::Saved> Saver::take_screenshot()
     no_notes.unlock();
     if (!run)
         return not_captured(run.error());
+    auto path = TRY(file.keep()); // first: the note may wait for other screenshots
     show({.kind = of_screenshots.kind, .title = of_screenshots.done, .detail = "Saving…"});
-    auto path = TRY(file.keep());
     return Saved{record_of(path, playing, "image", 0), path};
 }
 
