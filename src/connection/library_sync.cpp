@@ -66,6 +66,7 @@ void LibrarySync::report()
     auto games = core_.store->library_games();
     if (!games)
         return;
+    bool was_heard = false;
     for (auto source : reported) {
         LibraryReport report{.appVersion = core_.version, .source = std::string(spelling(source))};
         for (const auto& game : *games)
@@ -76,12 +77,13 @@ void LibrarySync::report()
             continue;
         auto sent = core_.api->send(
             {.unauthorized = Unauthorized::SignsOut, .method = "POST", .path = "/library", .body = report});
-        // What the service refuses now it would refuse after each scan.
-        if (!sent && sent.error().kind() != Error::Kind::Rejected)
+        if (!sent && sent.error().kind() == Error::Kind::Unpaired)
             return;
+        // What the service refuses now it would refuse after each scan.
+        was_heard = was_heard || sent || sent.error().kind() == Error::Kind::Rejected;
     }
     // Signing out empties the library: that there was nothing to report says nothing about the next account.
-    if (core_.api->has_token())
+    if (was_heard && core_.api->has_token())
         keep_time(*core_.store, "library_reported_at", core_.clock->unix_seconds());
 }
 

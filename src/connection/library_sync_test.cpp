@@ -72,7 +72,7 @@ TEST_F(LibrarySyncTest, ReportsEvery20Hours)
         {fmt::format("+{}", now - 20 * 3600 - 1), 204, 2, std::to_string(now)},
         {"abc", 204, 2, std::to_string(now)},
         {std::to_string(now + 86400), 204, 2, std::to_string(now)}, // by a clock that was ahead
-        {"1", 503, 1, "1"},                                         // not heard: the next report tries again
+        {"1", 503, 2, "1"},                                         // not heard: the next report tries again
         {"1", 422, 2, std::to_string(now)},
     };
     for (const auto& [last, status, requests, kept] : cases) {

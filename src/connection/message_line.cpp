@@ -97,7 +97,8 @@ void MessageLine::begin()
 
 bool MessageLine::tell_about_pc()
 {
-    return tell_about_phone() && tell(core_, "/app/device/specs", device_specs(core_.system));
+    bool heard = tell_about_phone();
+    return tell(core_, "/app/device/specs", device_specs(core_.system)) && heard;
 }
 
 bool MessageLine::tell_about_phone()
@@ -105,8 +106,8 @@ bool MessageLine::tell_about_phone()
     std::scoped_lock lock(telling_);
     bool allowed = core_.app->settings.copy().phoneRemote;
     auto addresses = allowed ? wake_addresses(*core_.system.network) : std::vector<std::string>();
-    return tell(core_, "/app/remote/allowed", {{"allowed", allowed}}) &&
-           tell(core_, "/app/device/wake", {{"macs", addresses}});
+    bool heard = tell(core_, "/app/remote/allowed", {{"allowed", allowed}});
+    return tell(core_, "/app/device/wake", {{"macs", addresses}}) && heard;
 }
 
 Milliseconds MessageLine::turn()
@@ -118,8 +119,8 @@ Milliseconds MessageLine::turn()
         reports_ = 0;
     if (!core_.api->has_token())
         return while_idle;
-    // Whoever signs in makes this PC a new one for the service.
-    if (reports_ < most_reports)
+    // Whoever signs in makes this PC a new one for the service. An outage counts as one try.
+    if (reports_ == 0 || (cursors_ && reports_ < most_reports))
         reports_ = tell_about_pc() ? most_reports : reports_ + 1;
     auto wait = cursors_ ? poll() : fetch_inbox();
     // A failure of the last account's request says nothing about the next one's.

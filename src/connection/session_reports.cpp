@@ -21,6 +21,7 @@ namespace {
 constexpr int batch = 100;
 constexpr Milliseconds at_start = Seconds(5), usual = Seconds(120), signed_out = Seconds(30);
 constexpr Milliseconds shortest_retry = Seconds(30), longest_retry = Seconds(900);
+constexpr Milliseconds longest_farewell = Seconds(5); // to a service that refuses one play after the other
 
 SessionReport report_of(const PendingSession& session)
 {
@@ -53,7 +54,7 @@ void SessionReports::send_soon()
 void SessionReports::send_last()
 {
     core_.library->record_played();
-    send_all();
+    send_all(core_.clock->uptime() + longest_farewell);
 }
 
 void SessionReports::run()
@@ -74,7 +75,7 @@ void SessionReports::run()
     }
 }
 
-SessionReports::Sent SessionReports::send_all()
+SessionReports::Sent SessionReports::send_all(Milliseconds end)
 {
     for (int most = batch;;) {
         auto account = core_.library->account();
@@ -99,6 +100,8 @@ SessionReports::Sent SessionReports::send_all()
             note(false);
             return Sent::Offline;
         }
+        if (!sent && core_.clock->uptime() > end)
+            return Sent::Offline;
         // One of them may be at fault: the others are to arrive.
         if (!sent && ids.size() > 1) {
             most = static_cast<int>(ids.size()) / 2;

@@ -19,7 +19,7 @@ private:
     enum class Sent { All, Offline, SignedOut };
 
     void run();
-    Sent send_all();
+    Sent send_all(Milliseconds end = Milliseconds::max()); // of the uptime, for what is refused
     void note(bool reachable);
     void ask_for_rating();
 
