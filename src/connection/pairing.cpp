@@ -13,6 +13,7 @@
 #include "platform/autostart.h"
 #include "platform/system_facts.h"
 #include "qr/qr_code.h"
+#include "store/store.h"
 
 namespace pexlo {
 
@@ -137,7 +138,9 @@ void Pairing::sign_in(Secret token, Offer& offer)
     if (offer.link)
         take_keys_after_pairing(core_, *std::move(offer.link));
     auto profile = connection.account->read_profile();
-    (void)core_.system.autostart->set(core_.app->settings.copy().launchAtStartup);
+    // Later, what was chosen in the desktop's own settings holds.
+    if (!core_.store->kv_get("settings"))
+        (void)core_.system.autostart->set(core_.app->settings.copy().launchAtStartup);
     connection.library->sync();
     core_.emit(events::app_changed);
 

@@ -8,6 +8,7 @@
 #include "base/argument.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "core/app_state.h"
 #include "e2e/e2e.h"
 #include "vault/vault.h"
 
@@ -133,7 +134,7 @@ Result<> delete_at_service(Core& core, std::string_view id, Unauthorized unautho
 // Several people may use the vault: the service does not tell one of another's shares.
 bool is_of_another_account(Core& core, std::string_view share_id)
 {
-    auto me = loaded_e2e_identity(core);
+    auto me = core.app->profile.copy(); // also where its keys are not on this PC
     auto logins = core.vault->glance().value_or(std::vector<EntryRow>());
     return me && std::ranges::any_of(logins, [&](const EntryRow& login) {
                auto sent = std::ranges::find(login.sharedWith, share_id, &SentTo::id);

@@ -115,6 +115,7 @@ TEST_F(SharesTest, AShareStaysAtTheServiceUntilItIsInTheVault)
     service->answer(std::string("DELETE /app/vault/shares/") + share_id, "", 404);
     EXPECT_EQ(outcome(forget_share(core, share_id)), "ok");
     EXPECT_TRUE(vault->entry(entry.id)->sharedWith.empty());
+    core.app->profile.set(Profile{.username = "sam"});
     ASSERT_TRUE(vault->record_share_sent(entry.id, {.id = share_id, .by = "somebody else"}));
     EXPECT_NE(outcome(forget_share(core, share_id)), "ok") << "the friend may still take it";
 }
