@@ -36,14 +36,13 @@ export function useAnswer<T>(ask: () => Promise<T>, sentenceOf: (failure: unknow
 
 /**
  * Both events tell that the service answers: nobody has to press "Try again". The friends change all the time, and what goes
- * on failing is not asked for each time.
+ * on failing is asked for ever more rarely.
  */
 export function onceBack(lacks: () => boolean, read: () => unknown) {
-    let tried = false;
+    let times = 0;
     listenWhileShown("friends:changed", () => {
-        const again = lacks() && !tried;
-        tried = lacks();
-        if (again) read();
+        times = lacks() ? times + 1 : 0;
+        if (Number.isInteger(Math.log2(times))) read(); // the 1st, 2nd, 4th, 8th…
     });
     listenWhileShown("messages:missed", () => lacks() && read());
 }

@@ -9,7 +9,10 @@ const { noteUsed, toggleFavorite, tokensOf } = await import("../compose/usedToke
 
 it.each([
     ["see (https://a.example/x_(1)).", "see (|link https://a.example/x_(1)|)."],
-    ["https://a.example/x_(a_(b)) 「https://a.example/x」", "link https://a.example/x_(a_(b))| 「|link https://a.example/x|」"],
+    [
+        "https://a.example/x_(a_(b)) 「https://a.example/x」を",
+        "link https://a.example/x_(a_(b))| 「|link https://a.example/x|」を",
+    ],
     ["[https://a.example/x[1]](https://a.example/x)", "[|link https://a.example/x[1]|](|link https://a.example/x|)"],
     ["„https://a.example/x“ https://a.example/y…", "„|link https://a.example/x|“ |link https://a.example/y|…"],
     ['HTTP://A.example"><b>', 'link HTTP://A.example|"><b>'],

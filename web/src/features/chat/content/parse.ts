@@ -10,9 +10,9 @@ export type Segment =
     | { kind: "picture"; text: string; picture: string; title: string };
 
 const UUID = "[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}";
-// Up to the "](" in [address](address).
-const ADDRESS = /https?:\/\/(?:(?!\]\()[^\s<>"])+/gi;
-const SIGNS_AFTER = ".,;:!?'“”‘’«»‹›…」』）。、"; // phones make “…” and … of what is typed
+// Up to the "](" in [address](address). Phones make “…” and … of what is typed.
+const ADDRESS = /https?:\/\/(?:(?!\]\()[^\s<>"“”„«»「」『』])+/gi;
+const SIGNS_AFTER = ".,;:!?'‘’‹›…）。、";
 const CHANNEL = new RegExp(`pexlo://channel/(${UUID})/(${UUID})`, "i");
 const INVITATION = new RegExp(
     `https?://(?:www\\.)?${serviceDomain.replace(/\W/g, "\\$&")}/server/([a-z0-9][\\w-]{2,31})(?![\\w-])`,
@@ -49,7 +49,7 @@ export function segmentsOf(text: string, withLinks = true) {
 const linksIn = (text: string) =>
     [...text.matchAll(ADDRESS)]
         .map(({ 0: address, index }) => ({ link: withoutSignsAfter(address), index: index! }))
-        .filter(({ link }) => !link.endsWith("://"));
+        .filter(({ link }) => /:\/\/./.test(link));
 
 /** A bracket that was opened inside an address belongs to it: "…/Hades_(video_game)". */
 function withoutSignsAfter(address: string) {
