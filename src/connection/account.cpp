@@ -92,7 +92,7 @@ bool Account::belongs_here(const KeptToken& kept)
     auto owner = core_.store->kv_get(owner_key);
     if (!kept.history.empty() || !owner)
         return false;
-    auto profile = await_profile_of(kept.token, 0);
+    auto profile = await_profile_of(kept.token, 0); // earlier versions did not note whose it is
     return profile && owner_named(*profile) == *owner;
 }
 
