@@ -45,7 +45,7 @@ void Account::load()
         core_.app->sync.lock()->lastOkAt = unix_to_rfc3339_utc(*time);
     loading_ = true;
     // Asked before the page fills it.
-    core_.run([this, is_new_history = !core_.store->kv_get("settings") && !core_.store->kv_get(owner_key)] {
+    core_.run([this, is_new_history = !core_.store->kv_get("history") && !core_.store->kv_get("settings")] {
         load_token(is_new_history);
         if (awaits_keyring_.exchange(false))
             core_.emit(events::app_changed);

@@ -368,7 +368,8 @@ bool Keyring::is_known_in(const char* keyrings) const
 // first in a session. The one that has our secrets is asked by its own name from then on.
 void Keyring::stay_with_service() const
 {
-    if (!is_on_kde())
+    // Another desktop has only one. But KDE shall not look on where there is nothing any more.
+    if (!is_on_kde() && (!read_file(choice_) || is_known_in("kwalletd")))
         return;
     auto* bus = g_dbus_proxy_get_connection(G_DBUS_PROXY(service_.get()));
     auto is_called = [&](const char* name) {
