@@ -139,8 +139,11 @@ void Pairing::sign_in(Secret token, Offer& offer)
         take_keys_after_pairing(core_, *std::move(offer.link));
     auto profile = connection.account->read_profile();
     // Later, what was chosen in the desktop's own settings holds.
-    if (!core_.store->kv_get("settings"))
-        (void)core_.system.autostart->set(core_.app->settings.copy().launchAtStartup);
+    if (!core_.store->kv_get("settings")) {
+        auto settings = core_.app->settings.copy();
+        (void)core_.system.autostart->set(settings.launchAtStartup);
+        (void)core_.store->keep("settings", settings);
+    }
     connection.library->sync();
     core_.emit(events::app_changed);
 

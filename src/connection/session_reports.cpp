@@ -21,7 +21,9 @@ namespace {
 constexpr int batch = 100;
 constexpr Milliseconds at_start = Seconds(5), usual = Seconds(120), signed_out = Seconds(30);
 constexpr Milliseconds shortest_retry = Seconds(30), longest_retry = Seconds(900);
-constexpr Milliseconds longest_farewell = Seconds(5); // to a service that refuses one play after the other
+// To a service that refuses one play after the other.
+constexpr Milliseconds longest_farewell = Seconds(5);
+constexpr int most_refused = 3;
 
 SessionReport report_of(const PendingSession& session)
 {
@@ -77,7 +79,7 @@ void SessionReports::run()
 
 SessionReports::Sent SessionReports::send_all(Milliseconds end)
 {
-    for (int most = batch;;) {
+    for (int most = batch, refused = 0;;) {
         auto account = core_.library->account();
         auto sessions = core_.store->pending_sessions(most);
         if (!sessions || sessions->empty()) {
@@ -100,13 +102,13 @@ SessionReports::Sent SessionReports::send_all(Milliseconds end)
             note(false);
             return Sent::Offline;
         }
-        if (!sent && core_.clock->uptime() > end)
-            return Sent::Offline;
         // One of them may be at fault: the others are to arrive.
         if (!sent && ids.size() > 1) {
             most = static_cast<int>(ids.size()) / 2;
             continue;
         }
+        if (!sent && ++refused > most_refused && core_.clock->uptime() > end)
+            return Sent::Offline;
         most = std::min(most * 2, batch);
         // What the service refuses now it would refuse for ever: this session counts as sent, too.
         if (!sent)

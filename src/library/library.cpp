@@ -119,8 +119,15 @@ bool Library::is_ignored(const OutsideGame& found) const
         if (ignored.of_launcher)
             return place.starts_with(around) && !is_container(core_.system, folder);
         // Some engines lay a small program beside a folder of the same name, which holds the game.
-        return ignored.program && place == normalize_dir(join(folder, file_stem(*ignored.program)));
+        return ignored.program &&
+               beside.starts_with(normalize_dir(join(folder, file_stem(*ignored.program))));
     });
+}
+
+bool Library::is_removed(ProcessId process) const
+{
+    auto path = core_.system.processes->image_path(process);
+    return path && is_ignored({.folder = PcPath(parent_folder(*path)), .exe_path = PcPath(*path)});
 }
 
 void Library::add_found_game(const OutsideGame& found, int account)

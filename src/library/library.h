@@ -28,6 +28,7 @@ public:
 
     SharedGame game(std::string_view key);
     SharedGame game_of(ProcessId process);
+    bool is_removed(ProcessId process) const;  // its game was, from the library
     bool launcher_lists(std::string_view key); // as installed, at the last scan
     // As the processes in it will name it: it may be a link by now, or its disk may have a letter.
     PcPath as_named_now(const PcPath& stored_folder) const;

@@ -301,9 +301,11 @@ TEST_F(LibraryTest, ARemovedProgramHidesNoGameAroundIt)
     auto own = "C:\\Disk\\Loose\\Binaries\\Win64\\Loose-Win64-Shipping.exe";
     ASSERT_TRUE(replace_file(system.drives->to_native(own).value(), ""));
     play(51, own);
+    EXPECT_TRUE(program->core.library->is_removed(51));
     program->pass_time(200);
     system.processes->end(51);
     play(50, "C:\\Disk\\Other\\other.exe");
+    EXPECT_FALSE(program->core.library->is_removed(50));
     program->pass_time(200);
     while (!program->core.store->game("MANUAL:other").value()) // found beside the tracker
         std::this_thread::yield();

@@ -21,7 +21,9 @@ void PresenceLine::set(const LocalConnection& game, SdkPresence presence)
     // Before it counts as being played, too: the person may keep it to themselves.
     auto listed = core_.library->game_of(game.peer());
     presence_.library_game = listed ? listed->key() : "";
-    core_.connection->presence->set_sdk(presence_);
+    // The service may know a removed game by another name.
+    bool removed = !listed && core_.library->is_removed(game.peer());
+    core_.connection->presence->set_sdk(removed ? std::nullopt : std::optional(presence_));
 }
 
 void PresenceLine::clear(const LocalConnection& game)
