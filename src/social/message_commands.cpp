@@ -9,6 +9,7 @@
 #include "e2e/e2e.h"
 #include "modules/modules.h"
 #include "social/commands.h"
+#include "windows/toasts.h"
 #include "windows/windows.h"
 
 namespace pexlo {
@@ -81,6 +82,7 @@ Result<> message_read(Core& core, std::string username)
 {
     auto path = TRY(conversation_path(username));
     TRY(core.api->send({.unauthorized = Unauthorized::SignsOut, .method = "PUT", .path = path + "/read"}));
+    core.toasts->message_was_read(username);
     core.emit(events::messages_changed);
     return {};
 }

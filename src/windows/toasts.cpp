@@ -94,6 +94,15 @@ void Toasts::show_message(MessageToast content)
     show(Message);
 }
 
+void Toasts::message_was_read(std::string_view username)
+{
+    if (message_waits_)
+        message.with([&](auto& waiting) {
+            if (waiting && !waiting->community && waiting->username == username)
+                waiting.reset();
+        });
+}
+
 // The notes below it make room, or move up again. At the screen's lower end, where people drag them too, it
 // grows upwards and takes those above it along.
 void Toasts::fit_message(double height)
@@ -290,11 +299,10 @@ void Toasts::show_message_when_clear()
     core_.run([this] {
         constexpr int most = 400; // 20 minutes
         for (int i = 0; i < most && core_.clock->wait(Seconds(3)); ++i) {
-            bool in_panel = core_.windows->panel_in_front(); // which shows the chats itself
-            if (blocked() && !in_panel)
+            if (blocked() || core_.windows->panel_in_front())
                 continue;
             message_waits_ = false;
-            if (message.copy() && !in_panel) // its account is still here
+            if (message.copy()) // its account is still here, and it was not read meanwhile
                 show(Message);
             return;
         }

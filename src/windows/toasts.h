@@ -29,7 +29,8 @@ public:
 
     void show_friend_playing(FriendPlaying content);
     void show_message(MessageToast content); // waits until the screen is free for it
-    void fit_message(double height);         // on the window thread
+    void message_was_read(std::string_view username);
+    void fit_message(double height); // on the window thread
     void show_clip();
     void close_clip(); // it is off the screen when this returns
     void show_call();

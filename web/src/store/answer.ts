@@ -38,10 +38,13 @@ export function useAnswer<T>(ask: () => Promise<T>, sentenceOf: (failure: unknow
  * Both events tell that the service answers: nobody has to press "Try again". The friends change all the time, and what goes
  * on failing is asked for ever more rarely.
  */
-export function onceBack(lacks: () => boolean, read: () => unknown) {
+export function onceBack(lacks: () => unknown, read: () => unknown) {
     let times = 0;
+    let before: unknown;
     listenWhileShown("friends:changed", () => {
-        times = lacks() ? times + 1 : 0;
+        const lack = lacks();
+        times = !lack ? 0 : lack === before ? times + 1 : 1;
+        before = lack;
         if (Number.isInteger(Math.log2(times))) read(); // the 1st, 2nd, 4th, 8th…
     });
     listenWhileShown("messages:missed", () => lacks() && read());
