@@ -15,6 +15,8 @@ it.each([
     ],
     ["[https://a.example/x[1]](https://a.example/x)", "[|link https://a.example/x[1]|](|link https://a.example/x|)"],
     ["„https://a.example/x“ https://a.example/y…", "„|link https://a.example/x|“ |link https://a.example/y|…"],
+    ["看https://a.example/x，好", "看|link https://a.example/x|，好"],
+    ["https://a.example/x۔ https://a.example/y॥", "link https://a.example/x|۔ |link https://a.example/y|॥"],
     ['HTTP://A.example"><b>', 'link HTTP://A.example|"><b>'],
     ["javascript:alert(1) https://", "javascript:alert(1) https://"],
     [":NotAnEmote:Kappa: :constructor:", ":NotAnEmote|picture :Kappa:| :constructor:"],
@@ -30,6 +32,7 @@ it.each([
     [":Kappa: hello", false],
     ["😀".repeat(7), false],
     ["100 🔥", false],
+    ["👨‍🦰".repeat(40) + " hi", false],
     [" ", false],
 ])("draws %s large: %s", (text, jumbo) => expect(isJumbo(segmentsOf(text))).toBe(jumbo));
 

@@ -11,7 +11,7 @@ export type Segment =
 
 const UUID = "[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}";
 // Up to the "](" in [address](address). Phones make “…” and … of what is typed.
-const ADDRESS = /https?:\/\/(?:(?!\]\()[^\s<>"“”„«»「」『』])+/gi;
+const ADDRESS = /https?:\/\/(?:(?!\]\()[^\s<>"“”„«»「」『』【】《》（），。、！？：；،؛؟۔।॥])+/gi;
 const SIGNS_AFTER = ".,;:!?'‘’‹›…）。、";
 const CHANNEL = new RegExp(`pexlo://channel/(${UUID})/(${UUID})`, "i");
 const INVITATION = new RegExp(
@@ -73,7 +73,8 @@ function splitAtLinks(text: string) {
 }
 
 // Digits, "#" and "*" are parts of emoji too, but only under a key cap.
-const ONLY_EMOJI = /^(?:\s|\p{Extended_Pictographic}|[\d#*]\uFE0F?\u20E3|(?![\d#*])\p{Emoji_Component})*$/u;
+const ONLY_EMOJI =
+    /^(?:\s|\p{Extended_Pictographic}|[\d#*]\uFE0F?\u20E3|(?![\d#*\p{Extended_Pictographic}])\p{Emoji_Component})*$/u;
 
 /** A few emoji and nothing else are drawn large. */
 export function isJumbo(segments: Segment[]) {
