@@ -8,6 +8,13 @@ const PREFIX = "pexlo.draft.";
 
 export const keptDraft = (name: string) => openDraft(name).catch(() => "");
 
+/** All whose names begin so. */
+export async function keptDrafts(names: string) {
+    const keys = Object.keys(localStorage).filter((key) => key.startsWith(PREFIX + names));
+    const texts = await Promise.all(keys.sort().map((key) => keptDraft(key.slice(PREFIX.length))));
+    return texts.filter((text, i) => text && localStorage.getItem(keys[i]!)); // else it was thrown away meanwhile
+}
+
 async function openDraft(name: string): Promise<string> {
     const sealed = localStorage.getItem(PREFIX + name);
     return (sealed && (await invoke("e2e_open_kept", { sealed }))) || "";

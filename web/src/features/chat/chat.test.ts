@@ -13,6 +13,7 @@ const { callText, daysOf } = await import("./rows");
 const { useConversation } = await import("./useConversation");
 const { forgetConversations, keepConversation, keepingRound, keptConversation, sealOldConversations } =
     await import("@/store/conversations");
+const { forgetDrafts } = await import("@/store/drafts");
 
 const message = (seq: number, body: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
     id: `m${seq}`,
@@ -62,6 +63,7 @@ describe("a conversation", () => {
         looks = true;
         native.calls.length = 0;
         forgetConversations();
+        forgetDrafts();
     });
     afterEach(() => {
         scope.stop();
@@ -182,6 +184,22 @@ describe("a conversation", () => {
         native.emit("app:changed");
         await settle(1000);
         expect([chat.ids(), await keptConversation("sam")]).toEqual([[], null]);
+    });
+
+    it("has a message again that had not gone when it was closed, also where another window kept it since", async () => {
+        const other = await open(message(1, "a"));
+        const chat = await open(message(1, "a"));
+        held("message_send");
+        void chat.send(draft("hi"));
+        await settle(60_000);
+        native.emit("messages:new", [message(2, "b")]);
+        await settle(1000);
+        expect(other.ids()).toEqual(["m1", "m2"]);
+        scope.stop();
+        scope = effectScope();
+        expect((await open(message(1, "a"))).ids()).toEqual(["m1", "The chat was closed before it had arrived."]);
+        expect((await open(message(1, "a"), message(2, "hi", { mine: true }))).ids()).toEqual(["m1", "m2"]);
+        expect((await open(message(1, "a"))).ids()).toEqual(["m1"]);
     });
 
     it("stands at once also without the service, and in the storage only sealed", async () => {

@@ -61,13 +61,15 @@ export function sorted(rows: Row[]) {
     return rows.sort((a, b) => place(a) - place(b));
 }
 
+const idsOf = (files: ChatFile[]) => files.map(({ id }) => id).join();
+
 function isCopyOf(row: Row, message: ChatMessage) {
     return (
         row.local !== undefined &&
         row.local.after < message.seq &&
         row.kind === message.kind &&
         row.body === message.body &&
-        row.files.length === message.files.length &&
+        idsOf(row.files) === idsOf(message.files) &&
         row.game?.slug === message.game?.slug
     );
 }

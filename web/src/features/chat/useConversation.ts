@@ -5,7 +5,7 @@ import { invoke, type ChatMessage, type ChatPerson } from "@/bridge";
 import { listenWhileShown } from "@/bridge/listening";
 import { forgetConversations, keepConversation, keepingRound, keptConversation } from "@/store/conversations";
 import { errorText } from "@/text/errors";
-import { forgetDrafts } from "@/store/drafts";
+import { forgetDrafts, keepDraft, keptDrafts } from "@/store/drafts";
 import { localCopy, merged, sorted, type Draft, type Row } from "./rows";
 
 const REFUSALS = new Map([
@@ -13,6 +13,8 @@ const REFUSALS = new Map([
     ["rejected:400", "That message cannot be sent."],
     ["rejected:404", "One of the files or the game is no longer there."],
 ]);
+
+const CLOSED = "The chat was closed before it had arrived.";
 
 export interface Reader {
     /** Somebody sees what comes now. */
@@ -48,6 +50,27 @@ export function useConversation(username: string, reader: Reader) {
         canMessage.value = kept.canMessage;
         more.value = kept.more;
         rows.value = merged(kept.items, rows.value);
+    }
+
+    // Each by itself, for other windows keep the same conversation without it.
+    const unsent = `unsent.${username}.`;
+    const keepUnsent = (copy: Row) => void keepDraft(unsent + copy.local!.reference, JSON.stringify(copy));
+    const forgetUnsent = (copy: Row) => void keepDraft(unsent + copy.local!.reference, "");
+    const isShown = (copy: Row) => rows.value.some(({ id }) => id === copy.id);
+
+    async function showUnsent(load: Promise<void>) {
+        const roundBefore = keepingRound();
+        await keptShown;
+        const copies = (await keptDrafts(unsent)).map((text) => JSON.parse(text) as Row).filter((copy) => !isShown(copy));
+        if (!copies.length || roundBefore !== keepingRound()) return;
+        rows.value = merged(copies, rows.value);
+        await load; // What was on its way when the chat was closed has mostly arrived.
+        for (const copy of copies) {
+            if (!isShown(copy)) forgetUnsent(copy);
+            else if (copy.local!.failed) continue;
+            else if (Date.now() - Date.parse(copy.at) > 60_000) mark(copy, CLOSED);
+            else await deliver(copy); // It may still be on its way. One after the other, or their order changes.
+        }
     }
 
     /** Takes the service's word for everything that it tells. */
@@ -139,17 +162,19 @@ export function useConversation(username: string, reader: Reader) {
         if (!canMessage.value) return;
         const copy = localCopy(rows.value, username, draft, replyTo && !replyTo.local ? replyTo.id : undefined);
         rows.value = [...rows.value, copy];
+        keepUnsent(copy); // the chat may be closed before it has gone
         return deliver(copy);
     }
 
     /** Under the same reference: the service takes it once, however often it comes. */
     function sendAgain(copy: Row) {
         if (!canMessage.value) return;
-        mark(copy, null);
+        mark({ ...copy, at: new Date().toISOString() }, null);
         return deliver(copy);
     }
 
     async function deliver(copy: Row) {
+        const roundBefore = keepingRound();
         try {
             const sent = await invoke("message_send", {
                 to: username,
@@ -159,16 +184,20 @@ export function useConversation(username: string, reader: Reader) {
                 game: copy.game?.slug,
                 replyTo: copy.replyTo,
             });
+            forgetUnsent(copy);
             if (loading.value) cameDuringLoad.push(sent);
             rows.value = sorted([...rows.value.filter(({ id }) => id !== copy.id && id !== sent.id), sent]);
         } catch (failure) {
             if (failure === "rejected:409") canMessage.value = false;
-            mark(copy, REFUSALS.get(String(failure)) ?? errorText(failure));
+            mark(copy, REFUSALS.get(String(failure)) ?? errorText(failure), roundBefore);
         }
     }
 
-    function mark(copy: Row, failed: string | null) {
-        rows.value = rows.value.map((row) => (row.id === copy.id ? { ...row, local: { ...row.local!, failed } } : row));
+    function mark(copy: Row, failed: string | null, roundBefore = keepingRound()) {
+        if (!isShown(copy)) return; // It arrived, and only the answer was lost.
+        const marked = { ...copy, local: { ...copy.local!, failed } };
+        rows.value = rows.value.map((row) => (row.id === copy.id ? marked : row));
+        if (roundBefore === keepingRound()) keepUnsent(marked); // or the next account would find it
     }
 
     function discard(copy: Row) {
@@ -197,6 +226,11 @@ export function useConversation(username: string, reader: Reader) {
         void keepConversation(username, conversation, round);
     }
 
+    watch(
+        rows,
+        (now, before) => before.forEach((row) => row.local && !now.some(({ id }) => id === row.id) && forgetUnsent(row)),
+        { flush: "sync" },
+    );
     watch([rows, canMessage, more, loading], () => {
         clearTimeout(timers.keep);
         timers.keep = window.setTimeout(keep, 1000);
@@ -209,7 +243,7 @@ export function useConversation(username: string, reader: Reader) {
         timers.typing = window.setTimeout(() => (typing.value = false), 6000);
     });
     // Whoever reads further up stays there.
-    listenWhileShown("messages:missed", () => load({ keepEarlier: true }));
+    listenWhileShown("messages:missed", () => showUnsent(load({ keepEarlier: true })));
     listenWhileShown("friends:changed", askWhetherOpen);
     listenWhileShown("messages:changed", askWhetherOpen);
     // A chat's window may not ask who is signed in, but hears "unpaired" like any other.
@@ -223,8 +257,8 @@ export function useConversation(username: string, reader: Reader) {
         clearTimeout(timers.typing);
     });
 
-    void showKept();
-    void load();
+    const keptShown = showKept();
+    void showUnsent(load());
     return {
         person,
         rows,
