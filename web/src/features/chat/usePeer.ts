@@ -3,6 +3,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from "vue";
 import { invoke, type FriendMember, type PeerSafety } from "@/bridge";
 import { listenWhileShown } from "@/bridge/listening";
+import { onceBack } from "@/store/answer";
 import { sessionAge, timeAgo } from "@/text/durations";
 import { isOnline } from "@/text/presence";
 
@@ -66,6 +67,7 @@ export function useKeys(username: string, changed: () => void) {
     }
 
     listenWhileShown("e2e:changed", read);
+    onceBack(() => safety.value?.state === "nokeys", read);
     void read();
     return { safety, read, trust };
 }
