@@ -35,6 +35,12 @@ it("keeps an open folder and its places within reach in a small window with larg
     await places.getByRole("button", { name: "Library" }).waitFor();
 });
 
+it("goes to a place that is pressed for long, too", async () => {
+    const page = await open();
+    await page.getByRole("navigation", { name: "Places" }).getByRole("button", { name: "Friends" }).click({ delay: 500 });
+    await page.getByRole("heading", { name: "Friends", level: 1 }).waitFor();
+});
+
 it("marks what is chosen in all places with a light colour on a light page", async () => {
     const page = await open();
     const custom = { frame: "#e8ece9", page: "#ffffff", panel: "#f2f5f3", accent: "#1b9e44", text: "#101412" };

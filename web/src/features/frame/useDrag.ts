@@ -46,6 +46,7 @@ export function useDrag({ area, canJoin, move, join }: Options) {
             return clientY >= top && clientY < bottom;
         });
         const key = under?.dataset.slot;
+        justDragged ||= key !== lifted.value; // who stays there, if trembling, wants to go there
         if (!under || !key || key === lifted.value) return aim(null);
 
         const { top, height } = under.getBoundingClientRect();
@@ -66,8 +67,8 @@ export function useDrag({ area, canJoin, move, join }: Options) {
 
     function release() {
         const [from, onto] = [lifted.value, armed.value];
-        justDragged = from !== null;
         stop();
+        setTimeout(() => (justDragged = false)); // its click comes at once, if any
         if (from && onto) join(from, onto);
     }
 
