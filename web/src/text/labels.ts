@@ -33,9 +33,13 @@ export function nameKey(name: string) {
     return name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
 }
 
-/** A text as people type it when they look for it: "Marvel’s Brütal" is "marvel's brutal". */
+/** A text as people type it when they look for it: "Marvel’s™ Brütal" is "marvels brutal". */
 export function sought(text: string) {
-    return text.trim().toLowerCase().normalize("NFD").replace(/\p{M}/gu, "").replace(/[‘’]/g, "'");
+    return text
+        .trim()
+        .toLowerCase()
+        .normalize("NFD")
+        .replace(/[\p{M}'‘’™®©]/gu, "");
 }
 
 /** The program speaks of paths as a game sees them, for whom this PC's own files lie on the drive Z:. */
