@@ -56,7 +56,10 @@ void SessionReports::send_soon()
 void SessionReports::send_last()
 {
     core_.library->record_played();
-    send_all(core_.clock->uptime() + longest_farewell);
+    auto end = core_.clock->uptime() + longest_farewell;
+    // What has not arrived by then is deleted with the account.
+    while (send_all(end) == Sent::Offline && core_.clock->uptime() < end && core_.clock->wait(Seconds(1)))
+        ;
 }
 
 void SessionReports::run()
@@ -137,7 +140,9 @@ void SessionReports::note(bool reachable)
 
 void SessionReports::ask_for_rating()
 {
-    if (!core_.app->settings.copy().ratePrompts || !core_.windows->may_ask_for_rating())
+    // In the middle of a game nobody wants to be asked. Some only run in the background, and for ever.
+    if (!core_.app->settings.copy().ratePrompts || !core_.windows->may_ask_for_rating() ||
+        core_.app->playing.copy())
         return;
     auto games = core_.store->library_games().value_or(std::vector<LocalGame>());
     // One that still runs was only interrupted, as by a sleep of the PC.

@@ -1,5 +1,6 @@
 #include "connection/session_reports.h"
 
+#include <future>
 #include <set>
 
 #include "connection/connection_fixture.h"
@@ -172,6 +173,18 @@ TEST_F(SessionReportsTest, TheLastReportHoldsWhatWaitsAndWhatStillRuns)
     EXPECT_EQ(running.active_secs, 0);
 }
 
+TEST_F(SessionReportsTest, ASignOutWaitsForAServiceThatIsBusyForAMoment)
+{
+    service->answer("POST /sessions", "", 503);
+    play(1);
+    auto last = std::async([&] { core->connection->sessions->send_last(); });
+    clock->await_sleepers(2);
+    service->answer("POST /sessions", "", 204);
+    clock->advance(Seconds(1));
+    last.get();
+    EXPECT_EQ(core->store->pending_session_count(), 0);
+}
+
 TEST_F(SessionReportsTest, AsksForARatingWhereOneIsMissing)
 {
     std::vector<RatePrompt> asked;
@@ -205,12 +218,17 @@ TEST_F(SessionReportsTest, AsksForARatingWhereOneIsMissing)
     EXPECT_EQ(asked[0], (RatePrompt{"STEAM:wanted", GameCard{.slug = "a", .title = "A"}, "Game wanted", 10}));
     EXPECT_EQ(asked[1].game->title, "Game new");
 
-    // Neither while a question is open nor when the person wants none.
+    // Neither while a question is open nor in the middle of a game nor when the person wants none.
     ASSERT_TRUE(core->store->set_prompt_state("STEAM:new", "pending"));
     core->app->rate_prompt.set(asked[0]);
     core->connection->sessions->send_soon();
     clock->await_sleepers(1);
     EXPECT_EQ(core->app->rate_prompt.exchange(std::nullopt), asked[0]);
+    core->app->playing.set(NowPlaying{.key = "STEAM:2"});
+    core->connection->sessions->send_soon();
+    clock->await_sleepers(1);
+    EXPECT_FALSE(core->app->rate_prompt.copy());
+    core->app->playing.set(std::nullopt);
     core->app->change_settings([](Settings& settings) { settings.ratePrompts = false; });
     core->connection->sessions->send_soon();
     clock->await_sleepers(1);
