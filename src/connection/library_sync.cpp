@@ -66,7 +66,7 @@ void LibrarySync::report()
     auto games = core_.store->library_games();
     if (!games)
         return;
-    bool was_heard = false;
+    bool was_heard = false, was_missed = false;
     for (auto source : reported) {
         LibraryReport report{.appVersion = core_.version, .source = std::string(spelling(source))};
         for (const auto& game : *games)
@@ -80,10 +80,10 @@ void LibrarySync::report()
         if (!sent && sent.error().kind() == Error::Kind::Unpaired)
             return;
         // What the service refuses now it would refuse after each scan.
-        was_heard = was_heard || sent || sent.error().kind() == Error::Kind::Rejected;
+        (sent || sent.error().kind() == Error::Kind::Rejected ? was_heard : was_missed) = true;
     }
     // Signing out empties the library: that there was nothing to report says nothing about the next account.
-    if (was_heard && core_.api->has_token())
+    if (was_heard && !was_missed && core_.api->has_token())
         keep_time(*core_.store, "library_reported_at", core_.clock->unix_seconds());
 }
 

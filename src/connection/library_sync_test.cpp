@@ -83,6 +83,14 @@ TEST_F(LibrarySyncTest, ReportsEvery20Hours)
         EXPECT_EQ(core->store->kv_get("library_reported_at"), kept);
     }
 
+    // A launcher's list that was not heard does not wait for a day.
+    service->answer("POST /library", [](const HttpRequest& request) {
+        return HttpAnswer{.status = read_json(request.body)["source"] == "STEAM" ? 503 : 204};
+    });
+    ASSERT_TRUE(core->store->kv_set("library_reported_at", "1"));
+    core->connection->library->report();
+    EXPECT_EQ(core->store->kv_get("library_reported_at"), "1");
+
     // The next account's library is not held back by a report of nothing.
     core->sign_out(SignOut::ByPerson);
     core->library->games_scanned.emit();
