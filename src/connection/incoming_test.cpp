@@ -1,4 +1,5 @@
 // What comes in through the two standing lines, and what becomes of it.
+#include "base/time.h"
 #include "connection/community_line.h"
 #include "connection/connection_fixture.h"
 #include "connection/message_line.h"
@@ -126,6 +127,18 @@ TEST_F(MessagesTest, WhoMayWriteByNowGetsANote)
     service->answer("GET /app/messages/inbox", to_json(Inbox{.items = {chat}}));
     come({{.with = "stranger", .body = "hi"}});
     EXPECT_EQ(note(), "hi");
+}
+
+TEST_F(MessagesTest, WhatWasReadOnThePhoneWhileThePcSleptGetsNoNote)
+{
+    auto earlier = says("hi");
+    earlier.at = unix_to_rfc3339_utc(clock->unix_seconds() - 3600);
+    for (int unread : {1, 0}) {
+        ChatSummary chat{.with = {"kora", "Kora"}, .last = earlier, .unread = unread};
+        service->answer("GET /app/messages/inbox", to_json(Inbox{.items = {chat}}));
+        come({earlier});
+        EXPECT_EQ(note(), unread ? "hi" : "-");
+    }
 }
 
 TEST_F(MessagesTest, WhoLooksAtTheChatOrWantsPeaceGetsNoNote)

@@ -9,6 +9,7 @@
 #include "base/argument.h"
 #include "base/json_members.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "connection/connection.h"
 #include "connection/people.h"
 #include "core/app_state.h"
@@ -59,6 +60,19 @@ bool only_asks_to_write(Core& core, const std::string& username)
         if (auto inbox = api_messages_inbox(*core.api, Unauthorized::IsRejected))
             people.take_inbox(inbox->items);
     return people.is_request(username).value_or(false);
+}
+
+// After a sleep many come that were read on the phone meanwhile.
+bool was_read_elsewhere(Core& core, const ChatMessage& message)
+{
+    constexpr int fresh = 60; // seconds
+    auto sent = parse_rfc3339_secs(message.at);
+    if (!sent || core.clock->unix_seconds() - *sent < fresh)
+        return false;
+    auto inbox = api_messages_inbox(*core.api, Unauthorized::IsRejected);
+    return inbox && std::ranges::none_of(inbox->items, [&](const ChatSummary& chat) {
+               return chat.with.username == message.with && chat.unread > 0;
+           });
 }
 
 // The requests on the way to a note take time, in which the account may have left.
@@ -112,7 +126,8 @@ void note_direct_messages(Core& core, const std::vector<ChatMessage>& messages)
         if (message.mine || (message.kind == "CALL" && !message.body.starts_with("missed")) ||
             without_note.contains(message.with))
             return false;
-        if (!is_looked_at(core, message.with) && !only_asks_to_write(core, message.with))
+        if (!is_looked_at(core, message.with) && !only_asks_to_write(core, message.with) &&
+            !was_read_elsewhere(core, message))
             return true;
         without_note.insert(message.with);
         return false;

@@ -88,7 +88,7 @@ void Toasts::show_friend_playing(FriendPlaying content)
 
 void Toasts::show_message(MessageToast content)
 {
-    if (core_.windows->panel_in_front())
+    if (!content.community && core_.windows->panel_in_front())
         return; // it shows the chats itself
     message.set(std::move(content));
     show(Message);
