@@ -13,6 +13,7 @@
 #include "library/launchers/known_launchers.h"
 #include "library/launchers/scan.h"
 #include "library/launchers/steam.h"
+#include "library/outside_games.h"
 #include "library/play/game_program.h"
 #include "library/play/play.h"
 #include "library/tracker_loop.h"
@@ -114,7 +115,10 @@ bool Library::is_ignored(const OutsideGame& found) const
     return std::ranges::any_of(folders, [&](const IgnoredFolder& ignored) {
         auto folder = as_named_now(ignored.folder);
         auto around = normalize_dir(folder);
-        if (place == around || beside == around)
+        // In Downloads and the like, other programs lie beside it.
+        bool is_its_own = ignored.of_launcher || !ignored.program || !is_container(core_.system, folder) ||
+                          equal_ignoring_ascii_case(file_name(found.exe_path), *ignored.program);
+        if (is_its_own && (place == around || beside == around))
             return true;
         if (ignored.of_launcher)
             return place.starts_with(around) && !is_container(core_.system, folder);
@@ -127,7 +131,10 @@ bool Library::is_ignored(const OutsideGame& found) const
 bool Library::is_removed(ProcessId process) const
 {
     auto path = core_.system.processes->image_path(process);
-    return path && is_ignored({.folder = PcPath(parent_folder(*path)), .exe_path = PcPath(*path)});
+    if (!path)
+        return false;
+    auto folder = game_folder(core_.system, *path);
+    return is_ignored({.folder = folder.value_or(PcPath(parent_folder(*path))), .exe_path = PcPath(*path)});
 }
 
 void Library::add_found_game(const OutsideGame& found, int account)

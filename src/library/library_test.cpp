@@ -310,6 +310,15 @@ TEST_F(LibraryTest, ARemovedProgramHidesNoGameAroundIt)
     while (!program->core.store->game("MANUAL:other").value()) // found beside the tracker
         std::this_thread::yield();
     EXPECT_THAT(program->core.store->library_games().value(), SizeIs(1));
+
+    // In a folder for several games it is known by its file alone.
+    ASSERT_TRUE(replace_file(system.drives->to_native("C:\\Games\\one.exe").value(), ""));
+    EXPECT_EQ(program->call("game_add_manual", R"({"path":"C:\\Games\\one.exe","name":"One"})"), "null");
+    EXPECT_EQ(program->call("game_forget", R"({"key":"MANUAL:one"})"), "null");
+    play(52, "C:\\Games\\one.exe");
+    play(53, "C:\\Games\\two.exe");
+    EXPECT_TRUE(program->core.library->is_removed(52));
+    EXPECT_FALSE(program->core.library->is_removed(53));
 }
 
 TEST_F(LibraryTest, GamesAddedByHand)

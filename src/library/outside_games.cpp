@@ -21,9 +21,9 @@ constexpr std::int64_t enough_play = 180; // seconds
 constexpr std::size_t most_candidates = 256;
 
 // The game's own folder is above these.
-constexpr std::array<std::string_view, 12> build_folders = {"bin",     "bin32",    "bin64",  "binaries",
-                                                            "win64",   "win32",    "x64",    "x86",
-                                                            "release", "shipping", "retail", "app"};
+constexpr std::array<std::string_view, 15> build_folders = {
+    "bin",     "bin32", "bin64", "binaries", "win64",    "win32",  "linux", "linux32",
+    "linux64", "x64",   "x86",   "release",  "shipping", "retail", "app"};
 
 constexpr std::array<std::string_view, 8> engine_names = {
     "unity", "unreal engine", "unrealengine", "game", "application", "player", "microsoft", "godot engine"};
@@ -91,21 +91,6 @@ std::optional<PcPath> folder_with_game_files(const Platform& system, std::string
     return std::nullopt;
 }
 
-std::optional<PcPath> game_folder(const Platform& system, std::string_view exe_path)
-{
-    auto found = folder_above_binaries(system, exe_path);
-    if (!found)
-        found = folder_with_game_files(system, exe_path);
-    if (!found)
-        return std::nullopt;
-    std::string_view folder = *found;
-    while (holds(build_folders, to_lower(file_name(folder))) && !is_container(system, parent_folder(folder)))
-        folder = parent_folder(folder);
-    if (is_container(system, folder))
-        return std::nullopt;
-    return PcPath(folder);
-}
-
 std::optional<std::uint32_t> steam_app_id(const Drives& drives, std::string_view exe_path,
                                           std::string_view folder)
 {
@@ -126,9 +111,27 @@ std::string game_name(ProgramFile& program_file, std::string_view exe_path, std:
         if (name.size() >= 2 && !names_the_engine)
             return title_case_if_lower(name);
     }
-    return title_case_if_lower(tidy_program_name(file_name(folder)));
+    // An archive for one system may hold nothing but "linux".
+    auto around = file_name(folder);
+    return title_case_if_lower(
+        tidy_program_name(holds(build_folders, to_lower(around)) ? file_stem(exe_path) : around));
 }
 
+}
+
+std::optional<PcPath> game_folder(const Platform& system, std::string_view exe_path)
+{
+    auto found = folder_above_binaries(system, exe_path);
+    if (!found)
+        found = folder_with_game_files(system, exe_path);
+    if (!found)
+        return std::nullopt;
+    std::string_view folder = *found;
+    while (holds(build_folders, to_lower(file_name(folder))) && !is_container(system, parent_folder(folder)))
+        folder = parent_folder(folder);
+    if (is_container(system, folder))
+        return std::nullopt;
+    return PcPath(folder);
 }
 
 void OutsideGames::end_runs()

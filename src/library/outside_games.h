@@ -24,6 +24,9 @@ struct OutsideGame {
     std::int64_t active_secs = 0;
 };
 
+// None: nothing around the program tells that it is a game.
+std::optional<PcPath> game_folder(const Platform& system, std::string_view exe_path);
+
 class OutsideGames {
 public:
     explicit OutsideGames(Platform system) : system_(std::move(system)) {}
