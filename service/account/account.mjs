@@ -133,7 +133,7 @@ function premium() {
         until: null,
         source: null,
         plans: [
-            { plan: "PLUS", name: "Pexlo+", price: "€2.99 a month", points: ["Files up to 70 MB", "Your own colours"] },
+            { plan: "PLUS", name: "Pexlo+", price: "€2.99 a month", points: ["Files up to 70 MB", "Colours for your page"] },
             {
                 plan: "MAX",
                 name: "Pexlo MAX",

@@ -102,7 +102,7 @@ function sealedForChannel(world, from, channel, text) {
     if (!mine || !isPlayed(world, from)) return null;
     const me = played(world, from);
     const key = openChannelKey(me, Buffer.from(world.state.identities[mine.from].sign, "base64"), mine.wrapped);
-    return sealInChannel(me, { channel: channel.id, epoch: channel.epoch, key }, "msg", text);
+    return sealInChannel(me, { channel: channel.id, epoch: channel.epoch, key }, "msg", JSON.stringify({ v: 1, t: text }));
 }
 
 const serversOf = (world, me) => world.state.servers.filter(({ members }) => members.includes(me.username));

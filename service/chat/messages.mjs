@@ -193,8 +193,11 @@ function messagesOf(world, { username }, after = 0) {
 
 const otherOf = ({ from, to }, { username }) => (from === username ? to : from);
 
+/** A call that both took part in is no news. */
 const unreadFrom = (world, me, name) =>
-    messagesOf(world, me, world.state.read[me.username]?.[name] ?? 0).filter(({ from }) => from === name).length;
+    messagesOf(world, me, world.state.read[me.username]?.[name] ?? 0).filter(
+        ({ from, kind, body }) => from === name && (kind !== "CALL" || body === "missed"),
+    ).length;
 
 const mayWrite = (world, me, account) =>
     areFriends(me, account) || world.state.accepted.some((pair) => pair.includes(me.username) && pair.includes(account.username));
