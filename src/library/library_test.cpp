@@ -311,6 +311,11 @@ TEST_F(LibraryTest, ARemovedProgramHidesNoGameAroundIt)
         std::this_thread::yield();
     EXPECT_THAT(program->core.store->library_games().value(), SizeIs(1));
 
+    // A game that was found covers what lies further down in it.
+    EXPECT_EQ(program->call("game_forget", R"({"key":"MANUAL:other"})"), "null");
+    play(54, "C:\\Disk\\Other\\Binaries\\Win64\\engine.exe");
+    EXPECT_TRUE(program->core.library->is_removed(54));
+
     // In a folder for several games it is known by its file alone.
     ASSERT_TRUE(replace_file(system.drives->to_native("C:\\Games\\one.exe").value(), ""));
     EXPECT_EQ(program->call("game_add_manual", R"({"path":"C:\\Games\\one.exe","name":"One"})"), "null");
