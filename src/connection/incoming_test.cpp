@@ -1,5 +1,4 @@
 // What comes in through the two standing lines, and what becomes of it.
-#include "base/time.h"
 #include "connection/community_line.h"
 #include "connection/connection_fixture.h"
 #include "connection/message_line.h"
@@ -28,7 +27,8 @@ protected:
         service->answer(poll_, [this, body, takes](const HttpRequest&) {
             clock->advance(takes);
             service->hold(poll_);
-            return HttpAnswer{.status = 200, .body = body};
+            return HttpAnswer{
+                .status = 200, .headers = {{"Date", "Fri, 15 Jan 2027 08:00:00 GMT"}}, .body = body};
         });
         return next_poll();
     }
@@ -131,14 +131,43 @@ TEST_F(MessagesTest, WhoMayWriteByNowGetsANote)
 
 TEST_F(MessagesTest, WhatWasReadOnThePhoneWhileThePcSleptGetsNoNote)
 {
-    auto earlier = says("hi");
-    earlier.at = unix_to_rfc3339_utc(clock->unix_seconds() - 3600);
-    for (int unread : {1, 0}) {
-        ChatSummary chat{.with = {"kora", "Kora"}, .last = earlier, .unread = unread};
-        service->answer("GET /app/messages/inbox", to_json(Inbox{.items = {chat}}));
-        come({earlier});
-        EXPECT_EQ(note(), unread ? "hi" : "-");
+    clock->set_by(Hours(1)); // the service's counts
+    auto sent = [&](std::string with, std::string time) {
+        return ChatMessage{.with = with, .body = "from " + with, .at = "2027-01-15T" + time + "Z"};
+    };
+    ChatMessage last{.with = "kora"};
+    service->answer("GET /app/messages/inbox",
+                    to_json(Inbox{.items = {{{"kora", "Kora"}, last, 1}, {{"ann", "Ann"}, last}}}));
+    const struct {
+        std::vector<ChatMessage> messages;
+        std::string text;
+        long requests;
+    } cases[] = {
+        {{sent("kora", "07:00:00"), sent("ann", "07:10:00"), sent("theo", "07:20:00")}, "from kora", 1},
+        {{sent("ann", "07:59:30")}, "-", 1},
+        {{sent("ann", "07:59:50")}, "from ann", 0},
+    };
+    for (const auto& [messages, text, requests] : cases) {
+        service->take_all();
+        come(messages);
+        EXPECT_EQ(note(), text);
+        EXPECT_EQ(std::ranges::count(service->take_all(), "GET /app/messages/inbox",
+                                     [](const auto& asked) { return asked.request; }),
+                  requests);
     }
+}
+
+// Who signs in next would read it.
+TEST_F(MessagesTest, ANoteGoesWithItsAccount)
+{
+    service->answer("GET /app/messages/inbox", [&](const HttpRequest&) {
+        core->sign_out(SignOut::ByPerson);
+        core->api->set_token(Secret::copy_of("next"));
+        service->answer("GET /app/messages/inbox", to_json(Inbox()));
+        return HttpAnswer{.status = 503};
+    });
+    come({{.with = "unknown", .body = "hi"}});
+    EXPECT_EQ(note(), "-");
 }
 
 TEST_F(MessagesTest, WhoLooksAtTheChatOrWantsPeaceGetsNoNote)

@@ -14,6 +14,7 @@
 #include "connection/people.h"
 #include "core/app_state.h"
 #include "e2e/e2e.h"
+#include "library/library.h"
 #include "windows/toasts.h"
 #include "windows/windows.h"
 
@@ -53,32 +54,50 @@ bool is_looked_at(Core& core, const std::string& username)
            (core.connection->embedded_chat.copy() == username && core.windows->main_in_front());
 }
 
-bool only_asks_to_write(Core& core, const std::string& username)
-{
-    auto& people = *core.connection->people;
-    if (people.is_request(username).value_or(true)) // it may have been answered elsewhere since
-        if (auto inbox = api_messages_inbox(*core.api, Unauthorized::IsRejected))
-            people.take_inbox(inbox->items);
-    return people.is_request(username).value_or(false);
-}
+// The chats as they are by now. Asked for once at most: calls come in through the same line.
+class InboxNow {
+public:
+    // Of messages that came at `came_at` by the service's clock: the PC's may be wrong.
+    InboxNow(Core& core, std::int64_t came_at) : core_(core), came_at_(came_at) {}
 
-// After a sleep many come that were read on the phone meanwhile.
-bool was_read_elsewhere(Core& core, const ChatMessage& message)
-{
-    constexpr int fresh = 60; // seconds
-    auto sent = parse_rfc3339_secs(message.at);
-    if (!sent || core.clock->unix_seconds() - *sent < fresh)
-        return false;
-    auto inbox = api_messages_inbox(*core.api, Unauthorized::IsRejected);
-    return inbox && std::ranges::none_of(inbox->items, [&](const ChatSummary& chat) {
-               return chat.with.username == message.with && chat.unread > 0;
-           });
-}
+    bool only_asks_to_write(const std::string& username)
+    {
+        auto& people = *core_.connection->people;
+        if (people.is_request(username).value_or(true)) // it may have been answered elsewhere since
+            (void)read();
+        return people.is_request(username).value_or(false);
+    }
+    // After a sleep many come that were read on the phone meanwhile.
+    bool was_read_elsewhere(const ChatMessage& message)
+    {
+        constexpr int fresh = 20; // seconds
+        auto sent = parse_rfc3339_secs(message.at);
+        return sent && came_at_ - *sent >= fresh && read() &&
+               std::ranges::none_of((*inbox_)->items, [&](const ChatSummary& chat) {
+                   return chat.with.username == message.with && chat.unread > 0;
+               });
+    }
 
-// The requests on the way to a note take time, in which the account may have left.
-void show(Core& core, MessageToast toast)
+private:
+    bool read()
+    {
+        if (!inbox_) {
+            inbox_ = api_messages_inbox(*core_.api, Unauthorized::IsRejected);
+            if (*inbox_)
+                core_.connection->people->take_inbox((*inbox_)->items);
+        }
+        return inbox_->has_value();
+    }
+
+    Core& core_;
+    const std::int64_t came_at_;
+    std::optional<Result<Inbox>> inbox_;
+};
+
+// The requests on the way to a note take time, in which the account may have left, and another one come.
+void show(Core& core, int account, MessageToast toast)
 {
-    if (core.api->has_token())
+    if (core.api->has_token() && core.library->account() == account)
         core.toasts->show_message(std::move(toast));
 }
 
@@ -116,18 +135,20 @@ std::string channel_toast_text(Core& core, const json& data, const std::string& 
 
 }
 
-void note_direct_messages(Core& core, const std::vector<ChatMessage>& messages)
+void note_direct_messages(Core& core, const std::vector<ChatMessage>& messages, std::int64_t came_at)
 {
     if (core.app->do_not_disturb)
         return;
     // Many come at once after a night: whoever gets no note takes nobody else's.
     std::set<std::string_view> without_note;
+    auto account = core.library->account();
+    InboxNow inbox(core, came_at);
     auto last = std::find_if(messages.rbegin(), messages.rend(), [&](const ChatMessage& message) {
         if (message.mine || (message.kind == "CALL" && !message.body.starts_with("missed")) ||
             without_note.contains(message.with))
             return false;
-        if (!is_looked_at(core, message.with) && !only_asks_to_write(core, message.with) &&
-            !was_read_elsewhere(core, message))
+        if (!is_looked_at(core, message.with) && !inbox.only_asks_to_write(message.with) &&
+            !inbox.was_read_elsewhere(message))
             return true;
         without_note.insert(message.with);
         return false;
@@ -138,14 +159,16 @@ void note_direct_messages(Core& core, const std::vector<ChatMessage>& messages)
     if (!core.app->settings.copy().messageToasts)
         return;
     auto person = core.connection->people->resolve(last->with);
-    show(core, {.username = person.username,
-                .displayName = person.displayName,
-                .avatarUrl = person.avatarUrl,
-                .text = message_toast_text(*last)});
+    show(core, account,
+         {.username = person.username,
+          .displayName = person.displayName,
+          .avatarUrl = person.avatarUrl,
+          .text = message_toast_text(*last)});
 }
 
 void note_community_events(Core& core, const std::vector<json>& events)
 {
+    auto account = core.library->account();
     auto last = std::find_if(events.rbegin(), events.rend(), [](const json& event) {
         return member(event, "type") == "message.create" && member(event, "notify") == true;
     });
@@ -168,8 +191,9 @@ void note_community_events(Core& core, const std::vector<json>& events)
         fmt::format("#{} · {}", first_chars(text_member(data, "channelName").value_or("channel"), 40),
                     first_chars(text_member(data, "serverName").value_or("server"), 40));
     auto text = channel_toast_text(core, data, channel, username);
-    show(core, {username, std::string(first_chars(*name, 60)), text_member(author, "avatarUrl"),
-                std::string(first_chars(text, longest_text)), CommunityPlace{server, channel, place}});
+    show(core, account,
+         {username, std::string(first_chars(*name, 60)), text_member(author, "avatarUrl"),
+          std::string(first_chars(text, longest_text)), CommunityPlace{server, channel, place}});
 }
 
 }

@@ -88,10 +88,14 @@ void Toasts::show_friend_playing(FriendPlaying content)
 
 void Toasts::show_message(MessageToast content)
 {
-    if (!content.community && core_.windows->panel_in_front())
+    bool panel = core_.windows->panel_in_front();
+    if (panel && !content.community)
         return; // it shows the chats itself
     message.set(std::move(content));
-    show(Message);
+    if (panel && !style.copy().over_games)
+        show_message_when_clear();
+    else
+        show(Message);
 }
 
 void Toasts::message_was_read(std::string_view username)

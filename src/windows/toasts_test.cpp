@@ -156,6 +156,21 @@ TEST_F(ToastsTest, AGameThatFillsTheScreenIsNotDisturbedAgainstThePersonsWish)
     EXPECT_EQ(core.toasts->message.copy()->text, "two");
 }
 
+// Which shows the chats itself, but no servers.
+TEST_F(ToastsTest, AServersMessageAloneComesOverThePanel)
+{
+    shell.open({.label = "overlay"}).value()->focus();
+    MessageToast message{.text = "hi"}, of_server = message;
+    of_server.community = CommunityPlace{};
+    for (bool over_games : {false, true}) {
+        core.toasts->style.set({.over_games = over_games});
+        core.toasts->show_message(message);
+        EXPECT_FALSE(shell.window("message-toast"));
+        core.toasts->show_message(of_server);
+        EXPECT_EQ(shell.window("message-toast") != nullptr, over_games);
+    }
+}
+
 // Whoever passes by would read it.
 TEST_F(ToastsTest, NoNoteComesOrRisesAboveALockedScreen)
 {
