@@ -36,10 +36,11 @@ export function nameKey(name: string) {
 /** A text as people type it when they look for it: "Marvel’s™ Brütal" is "marvels brutal". */
 export function sought(text: string) {
     return text
-        .trim()
         .toLowerCase()
         .normalize("NFD")
-        .replace(/[\p{M}'‘’™®©]/gu, "");
+        .replace(/[\p{M}'‘’´ʼ™®©]/gu, "")
+        .replace(/\s+/g, " ")
+        .trim();
 }
 
 /** The program speaks of paths as a game sees them, for whom this PC's own files lie on the drive Z:. */

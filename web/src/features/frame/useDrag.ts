@@ -5,6 +5,7 @@ import { onBeforeUnmount, ref, type Ref } from "vue";
 const HOLD = 350;
 const ARM = 150;
 const STILL = 6; // pixels that a held pointer may tremble
+const AWAY = 24; // and that a slow or unsteady hand may move what it only wants to press
 const MIDDLE = { from: 0.34, to: 0.66 };
 
 interface Options {
@@ -40,13 +41,13 @@ export function useDrag({ area, canJoin, move, join }: Options) {
             if (Math.hypot(clientX - held!.x, clientY - held!.y) > STILL) stop();
             return;
         }
+        justDragged ||= Math.hypot(clientX - held!.x, clientY - held!.y) > AWAY;
         const elements = [...area.value!.querySelectorAll<HTMLElement>("[data-slot]")];
         const under = elements.find((element) => {
             const { top, bottom } = element.getBoundingClientRect();
             return clientY >= top && clientY < bottom;
         });
         const key = under?.dataset.slot;
-        justDragged ||= key !== lifted.value; // who stays there, if trembling, wants to go there
         if (!under || !key || key === lifted.value) return aim(null);
 
         const { top, height } = under.getBoundingClientRect();
