@@ -54,12 +54,15 @@ void show_opened(const Stay& stay, std::vector<WantedGame>& games, ChatMessage& 
     message.body.clear();
     message.game.reset();
     message.locked.reset();
+    message.reference.reset();
     if (!payload) {
         message.locked = spelling(payload.error());
         return;
     }
 
     message.body = std::move(payload->t);
+    if (message.mine)
+        message.reference = std::move(payload->r);
     std::vector<std::string> ids;
     std::ranges::transform(listed, std::back_inserter(ids), &ChatFile::id);
     message.files = receive_files(stay, std::move(payload->f), ids);

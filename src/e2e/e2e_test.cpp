@@ -41,8 +41,8 @@ TEST_F(SealingTest, AMessageAndItsFileLeaveSealedAndComeBackOpened)
     ASSERT_TRUE(upload_sealed_chat_file(*core, "secret.txt", "secret lines"));
     auto upload = service->await("POST /app/messages/files");
     auto sent = seal_and_send_message(*core, message).value();
-    EXPECT_EQ(std::tuple(sent.kind, sent.body, to_json(sent.files)),
-              std::tuple("GAME", "secret words",
+    EXPECT_EQ(std::tuple(sent.kind, sent.body, sent.reference, to_json(sent.files)),
+              std::tuple("GAME", "secret words", message.reference,
                          to_json(std::vector{ChatFile{"f1", "secret.txt", "text/plain", 12, false, true}})));
     auto posted = service->await("POST /app/messages");
     EXPECT_THAT(upload.query + upload.http.body + posted.http.body,

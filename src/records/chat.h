@@ -25,8 +25,9 @@ struct ChatMessage {
     std::optional<std::string> locked; // why a sealed message could not be opened
     bool plain = false;
     std::optional<std::string> replyTo;
+    std::optional<std::string> reference; // under which the user sent it
     RECORD(ChatMessage, id, seq, with, mine, DEFAULTED(kind), body, at, DEFAULTED(files), DEFAULTED(game),
-           DEFAULTED(locked), DEFAULTED(plain), LEFT_OUT(replyTo))
+           DEFAULTED(locked), DEFAULTED(plain), LEFT_OUT(replyTo), LEFT_OUT(reference))
 };
 
 struct LinkPreview {

@@ -48,7 +48,7 @@ TEST(Records, HaveTheirOwnRules)
         {read_and_write<LinkPrefs>, "[]",
          R"({"enabled":true,"source":{"kind":"screen","n":0},"quality":"auto","pointer":false,"sound":true})"},
         {read_and_write<ChatMessage>, R"(["1",1,"ann",true])",
-         "invalid length 5, expected struct ChatMessage with 12 elements"},
+         "invalid length 5, expected struct ChatMessage with 13 elements"},
         {read_and_write<ChatMessage>, R"({"id":"1","seq":1,"with":"ann","mine":true,"body":"Hi","at":"now"})",
          R"({"id":"1","seq":1,"with":"ann","mine":true,"kind":"TEXT","body":"Hi","at":"now","files":[],"game":null,"locked":null,"plain":false})"},
     };

@@ -57,6 +57,8 @@ describe("a conversation", () => {
         return { ...chat, ids: () => chat.rows.value.map(({ id, local }) => (local ? (local.failed ?? "pending") : id)) };
     }
 
+    const referenceOf = ({ rows }: Awaited<ReturnType<typeof open>>) => rows.value.find(({ local }) => local)!.local!.reference;
+
     beforeEach(() => {
         vi.useFakeTimers();
         scope = effectScope();
@@ -74,7 +76,7 @@ describe("a conversation", () => {
         const chat = await open(message(1, "hi", { mine: true }));
         const sending = held("message_send");
         void chat.send(draft("hi"));
-        const sent = message(2, "hi", { mine: true });
+        const sent = message(2, "hi", { mine: true, reference: referenceOf(chat) });
         const steps = [() => native.emit("messages:new", [sent, message(3, "x", { with: "kora" })]), () => sending.answer(sent)];
         for (const step of first === "echo" ? steps : steps.reverse()) {
             step();
@@ -91,7 +93,7 @@ describe("a conversation", () => {
         expect(chat.ids()).toEqual(["m1", "Pexlo could not be reached. Check the connection."]);
         await chat.sendAgain(chat.rows.value[1]!);
         expect(callsOf("message_send")[1]).toEqual(callsOf("message_send")[0]);
-        native.emit("messages:new", [message(2, "hi", { mine: true })]);
+        native.emit("messages:new", [message(2, "hi", { mine: true, reference: referenceOf(chat) })]);
         expect(chat.ids()).toEqual(["m1", "m2"]);
     });
 
@@ -186,20 +188,40 @@ describe("a conversation", () => {
         expect([chat.ids(), await keptConversation("sam")]).toEqual([[], null]);
     });
 
-    it("has a message again that had not gone when it was closed, also where another window kept it since", async () => {
+    it("has a message again that had not gone when it was closed, also where another window kept the chat since", async () => {
         const other = await open(message(1, "a"));
-        const chat = await open(message(1, "a"));
+        let chat = await open(message(1, "a"));
         held("message_send");
         void chat.send(draft("hi"));
-        await settle(60_000);
-        native.emit("messages:new", [message(2, "b")]);
+        await settle(10_000);
+        native.emit("messages:new", [message(2, "hi", { mine: true })]); // written on the phone
         await settle(1000);
         expect(other.ids()).toEqual(["m1", "m2"]);
-        scope.stop();
-        scope = effectScope();
-        expect((await open(message(1, "a"))).ids()).toEqual(["m1", "The chat was closed before it had arrived."]);
-        expect((await open(message(1, "a"), message(2, "hi", { mine: true }))).ids()).toEqual(["m1", "m2"]);
-        expect((await open(message(1, "a"))).ids()).toEqual(["m1"]);
+        const sent = message(3, "hi", { mine: true, reference: referenceOf(chat) });
+        const reopen = (...items: ChatMessage[]) => {
+            scope.stop();
+            scope = effectScope();
+            return open(message(1, "a"), message(2, "hi", { mine: true }), ...items);
+        };
+        chat = await reopen();
+        expect(chat.ids()).toEqual(["m1", "m2", "pending"]);
+        await settle(30_000);
+        expect(chat.ids()).toEqual(["m1", "m2", "The chat was closed before it had arrived."]);
+        expect((await reopen()).ids()).toEqual(chat.ids());
+        expect((await reopen(sent)).ids()).toEqual(["m1", "m2", "m3"]);
+        expect((await reopen()).ids()).toEqual(["m1", "m2"]);
+    });
+
+    it("lets an unsent message go here when it was removed in another window", async () => {
+        const chat = await open();
+        native.answers.message_send = () => new Promise((_, refuse) => setTimeout(() => refuse("offline"), 1000));
+        void chat.send(draft("hi"));
+        const other = await open();
+        expect(other.ids()).toEqual(["pending"]);
+        await settle(1000);
+        chat.discard(chat.rows.value[0]!);
+        await settle(30_000);
+        expect([other.ids(), (await open()).ids()]).toEqual([[], []]);
     });
 
     it("stands at once also without the service, and in the storage only sealed", async () => {

@@ -7,8 +7,6 @@ export interface Row extends ChatMessage {
     /** Of a message that was written here and is not known to have arrived. */
     local?: {
         reference: string;
-        /** The newest message when it was written: the service's copy comes later than that. */
-        after: number;
         /** Why it did not go; null while it is on its way. */
         failed: string | null;
     };
@@ -22,11 +20,13 @@ export interface Draft {
 
 let written = 0;
 
-export function localCopy(rows: Row[], username: string, { text, files, game }: Draft, replyTo?: string): Row {
+const localId = (reference: string) => `local-${reference}`;
+
+export function localCopy(username: string, { text, files, game }: Draft, replyTo?: string): Row {
     const chance = Array.from(crypto.getRandomValues(new Uint32Array(8)), (number) => (number % 36).toString(36));
     const reference = Date.now().toString(36) + chance.join("") + ++written;
     return {
-        id: `local-${reference}`,
+        id: localId(reference),
         seq: 0,
         with: username,
         mine: true,
@@ -38,7 +38,7 @@ export function localCopy(rows: Row[], username: string, { text, files, game }: 
         locked: null,
         plain: false,
         replyTo,
-        local: { reference, after: rows.filter((row) => !row.local).at(-1)?.seq ?? 0, failed: null },
+        local: { reference, failed: null },
     };
 }
 
@@ -47,10 +47,8 @@ export function merged(rows: Row[], messages: ChatMessage[]) {
     const all = new Map(rows.map((row) => [row.id, row]));
     for (const message of messages) {
         if (all.has(message.id)) continue;
-        const copies = message.mine ? [...all.values()].filter((row) => isCopyOf(row, message)) : [];
         // Also one that failed: it arrived, and only the answer was lost.
-        const copy = copies.find((row) => !row.local!.failed) ?? copies[0];
-        if (copy) all.delete(copy.id);
+        if (message.reference) all.delete(localId(message.reference));
         all.set(message.id, message);
     }
     return sorted([...all.values()]);
@@ -59,19 +57,6 @@ export function merged(rows: Row[], messages: ChatMessage[]) {
 export function sorted(rows: Row[]) {
     const place = ({ seq }: Row) => seq || Number.MAX_SAFE_INTEGER;
     return rows.sort((a, b) => place(a) - place(b));
-}
-
-const idsOf = (files: ChatFile[]) => files.map(({ id }) => id).join();
-
-function isCopyOf(row: Row, message: ChatMessage) {
-    return (
-        row.local !== undefined &&
-        row.local.after < message.seq &&
-        row.kind === message.kind &&
-        row.body === message.body &&
-        idsOf(row.files) === idsOf(message.files) &&
-        row.game?.slug === message.game?.slug
-    );
 }
 
 /** A row's place among the texts that one person wrote in a go. */

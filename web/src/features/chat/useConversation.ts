@@ -1,11 +1,11 @@
 // One conversation for as long as its view stands: read, kept up to date, written to, and kept on this PC.
 
-import { onScopeDispose, ref, shallowRef, watch } from "vue";
+import { getCurrentScope, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { invoke, type ChatMessage, type ChatPerson } from "@/bridge";
 import { listenWhileShown } from "@/bridge/listening";
 import { forgetConversations, keepConversation, keepingRound, keptConversation } from "@/store/conversations";
 import { errorText } from "@/text/errors";
-import { forgetDrafts, keepDraft, keptDrafts } from "@/store/drafts";
+import { forgetDrafts, keepDraft, keptDraft, keptDrafts } from "@/store/drafts";
 import { localCopy, merged, sorted, type Draft, type Row } from "./rows";
 
 const REFUSALS = new Map([
@@ -15,6 +15,7 @@ const REFUSALS = new Map([
 ]);
 
 const CLOSED = "The chat was closed before it had arrived.";
+const LONGEST_SENDING = 30_000;
 
 export interface Reader {
     /** Somebody sees what comes now. */
@@ -41,6 +42,7 @@ export function useConversation(username: string, reader: Reader) {
     let asking = false;
     let typingTold = -Infinity;
     const timers = { read: 0, typing: 0, keep: 0 };
+    const scope = getCurrentScope()!;
 
     async function showKept() {
         const roundBefore = round;
@@ -58,19 +60,27 @@ export function useConversation(username: string, reader: Reader) {
     const forgetUnsent = (copy: Row) => void keepDraft(unsent + copy.local!.reference, "");
     const isShown = (copy: Row) => rows.value.some(({ id }) => id === copy.id);
 
-    async function showUnsent(load: Promise<void>) {
+    /** What was written here, or in another window, and is not known to have arrived. */
+    async function showUnsent(load = Promise.resolve()) {
         const roundBefore = keepingRound();
         await keptShown;
         const copies = (await keptDrafts(unsent)).map((text) => JSON.parse(text) as Row).filter((copy) => !isShown(copy));
         if (!copies.length || roundBefore !== keepingRound()) return;
         rows.value = merged(copies, rows.value);
-        await load; // What was on its way when the chat was closed has mostly arrived.
+        await load;
         for (const copy of copies) {
             if (!isShown(copy)) forgetUnsent(copy);
-            else if (copy.local!.failed) continue;
-            else if (Date.now() - Date.parse(copy.at) > 60_000) mark(copy, CLOSED);
-            else await deliver(copy); // It may still be on its way. One after the other, or their order changes.
+            else if (!copy.local!.failed) await seeEnd(copy);
         }
+    }
+
+    /** The window that was sending it may have gone. If it arrives all the same, it comes like any other message. */
+    async function seeEnd(copy: Row) {
+        const left = Date.parse(copy.at) + LONGEST_SENDING - Date.now();
+        await new Promise((resolve) => setTimeout(resolve, Math.min(left, LONGEST_SENDING)));
+        const kept = scope.active && (await keptDraft(unsent + copy.local!.reference));
+        if (kept) mark(copy, (JSON.parse(kept) as Row).local!.failed ?? CLOSED);
+        else if (scope.active) discard(copy); // as it was in the other window
     }
 
     /** Takes the service's word for everything that it tells. */
@@ -90,11 +100,8 @@ export function useConversation(username: string, reader: Reader) {
             const earlier = goesOn ? rows.value.filter(({ seq }) => seq > 0 && seq < first.seq) : [];
             if (!earlier.length) more.value = answer.more;
             problem.value = null;
-            // What is shown already is no local copy's twin, however alike.
-            const shown = new Set(rows.value.map(({ id }) => id));
             const all = new Map([...cameDuringLoad, ...answer.items].map((message) => [message.id, message]));
-            const known = [...all.values()].filter(({ id }) => shown.has(id));
-            rows.value = merged([...earlier, ...known, ...rows.value.filter((row) => row.local)], [...all.values()]);
+            rows.value = merged([...earlier, ...rows.value.filter((row) => row.local)], [...all.values()]);
             unread = true;
             if (number === 1 || reader.looks()) markRead();
         } catch (failure) {
@@ -160,7 +167,7 @@ export function useConversation(username: string, reader: Reader) {
 
     function send(draft: Draft, replyTo: Row | null = null) {
         if (!canMessage.value) return;
-        const copy = localCopy(rows.value, username, draft, replyTo && !replyTo.local ? replyTo.id : undefined);
+        const copy = localCopy(username, draft, replyTo && !replyTo.local ? replyTo.id : undefined);
         rows.value = [...rows.value, copy];
         keepUnsent(copy); // the chat may be closed before it has gone
         return deliver(copy);
@@ -187,6 +194,7 @@ export function useConversation(username: string, reader: Reader) {
             forgetUnsent(copy);
             if (loading.value) cameDuringLoad.push(sent);
             rows.value = sorted([...rows.value.filter(({ id }) => id !== copy.id && id !== sent.id), sent]);
+            if (more.value && rows.value[0] === sent) await load(); // it arrived long ago, and some between are missing
         } catch (failure) {
             if (failure === "rejected:409") canMessage.value = false;
             mark(copy, REFUSALS.get(String(failure)) ?? errorText(failure), roundBefore);
@@ -268,6 +276,7 @@ export function useConversation(username: string, reader: Reader) {
         problem,
         typing,
         load,
+        showUnsent,
         askWhetherOpen,
         loadOlder,
         markRead,

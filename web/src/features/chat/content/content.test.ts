@@ -16,6 +16,7 @@ it.each([
     ["[https://a.example/x[1]](https://a.example/x)", "[|link https://a.example/x[1]|](|link https://a.example/x|)"],
     ["„https://a.example/x“ https://a.example/y…", "„|link https://a.example/x|“ |link https://a.example/y|…"],
     ["看https://a.example/x，好", "看|link https://a.example/x|，好"],
+    ["（https://a.example/你好，世界）。", "（|link https://a.example/你好，世界|）。"],
     ["https://a.example/x۔ https://a.example/y॥", "link https://a.example/x|۔ |link https://a.example/y|॥"],
     ['HTTP://A.example"><b>', 'link HTTP://A.example|"><b>'],
     ["javascript:alert(1) https://", "javascript:alert(1) https://"],

@@ -10,9 +10,11 @@ export type Segment =
     | { kind: "picture"; text: string; picture: string; title: string };
 
 const UUID = "[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}";
+// Of scripts that put no space behind an address. Their own addresses hold them too: "…/wiki/你好，世界".
+const SIGNS = "【】《》（），。、！？：；،؛؟۔।॥";
 // Up to the "](" in [address](address). Phones make “…” and … of what is typed.
-const ADDRESS = /https?:\/\/(?:(?!\]\()[^\s<>"“”„«»「」『』【】《》（），。、！？：；،؛؟۔।॥])+/gi;
-const SIGNS_AFTER = ".,;:!?'‘’‹›…）。、";
+const ADDRESS = new RegExp(`https?://(?:(?!\\]\\(|(?<=[!-~])[${SIGNS}])[^\\s<>"“”„«»「」『』])+`, "gi");
+const SIGNS_AFTER = ".,;:!?'‘’‹›…" + SIGNS;
 const CHANNEL = new RegExp(`pexlo://channel/(${UUID})/(${UUID})`, "i");
 const INVITATION = new RegExp(
     `https?://(?:www\\.)?${serviceDomain.replace(/\W/g, "\\$&")}/server/([a-z0-9][\\w-]{2,31})(?![\\w-])`,
