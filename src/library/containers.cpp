@@ -64,7 +64,8 @@ bool is_container(const Platform& system, std::string_view folder)
     bool holds_home =
         !place.empty() &&
         std::mismatch(place.begin(), place.end(), home.begin(), home.end()).first == place.end();
-    return holds_home || place == "/opt" || place == "/tmp";
+    return holds_home || place == "/opt" || place == "/tmp" ||
+           place == real(system.folders->downloads()); // in the person's language
 }
 
 bool may_be_container(const Platform& system, std::string_view folder)

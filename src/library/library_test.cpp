@@ -324,6 +324,8 @@ TEST_F(LibraryTest, ARemovedProgramHidesNoGameAroundIt)
     play(53, "C:\\Games\\two.exe");
     EXPECT_TRUE(program->core.library->is_removed(52));
     EXPECT_FALSE(program->core.library->is_removed(53));
+    system.processes->parents[53] = 52;
+    EXPECT_TRUE(program->core.library->is_removed(53)) << "it only starts the other one";
 }
 
 TEST_F(LibraryTest, GamesAddedByHand)

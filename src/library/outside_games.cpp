@@ -21,9 +21,9 @@ constexpr std::int64_t enough_play = 180; // seconds
 constexpr std::size_t most_candidates = 256;
 
 // The game's own folder is above these.
-constexpr std::array<std::string_view, 15> build_folders = {
-    "bin",     "bin32", "bin64", "binaries", "win64",    "win32",  "linux", "linux32",
-    "linux64", "x64",   "x86",   "release",  "shipping", "retail", "app"};
+constexpr std::array<std::string_view, 12> build_folders = {"bin",     "bin32",    "bin64",  "binaries",
+                                                            "win64",   "win32",    "x64",    "x86",
+                                                            "release", "shipping", "retail", "app"};
 
 constexpr std::array<std::string_view, 8> engine_names = {
     "unity", "unreal engine", "unrealengine", "game", "application", "player", "microsoft", "godot engine"};
@@ -101,9 +101,17 @@ std::optional<std::uint32_t> steam_app_id(const Drives& drives, std::string_view
     return id > 0u ? id : std::nullopt;
 }
 
-std::string game_name(ProgramFile& program_file, std::string_view exe_path, std::string_view folder)
+// An archive for one system may hold nothing but "linux", and in it a "game".
+bool tells_no_game(std::string_view name)
 {
-    if (auto product = program_file.product_name(exe_path)) {
+    constexpr std::array<std::string_view, 6> others = {"", "linux", "linux32", "linux64", "game", "runner"};
+    auto lower = to_lower(name);
+    return holds(others, lower) || holds(build_folders, lower);
+}
+
+std::string game_name(const Platform& system, std::string_view exe_path, std::string_view folder)
+{
+    if (auto product = system.program_file->product_name(exe_path)) {
         auto name = tidy_program_name(*product);
         auto lower = to_lower(name);
         bool names_the_engine =
@@ -111,10 +119,11 @@ std::string game_name(ProgramFile& program_file, std::string_view exe_path, std:
         if (name.size() >= 2 && !names_the_engine)
             return title_case_if_lower(name);
     }
-    // An archive for one system may hold nothing but "linux".
-    auto around = file_name(folder);
-    return title_case_if_lower(
-        tidy_program_name(holds(build_folders, to_lower(around)) ? file_stem(exe_path) : around));
+    auto above = parent_folder(folder);
+    std::string names[] = {tidy_program_name(file_name(folder)), tidy_program_name(file_stem(exe_path)),
+                           may_be_container(system, above) ? "" : tidy_program_name(file_name(above))};
+    auto name = std::ranges::find_if_not(names, tells_no_game);
+    return title_case_if_lower(name == std::end(names) ? names[0] : *name);
 }
 
 }
@@ -168,7 +177,7 @@ std::optional<OutsideGame> OutsideGames::look_at(std::string_view exe_path, Proc
     auto folder = game_folder(system_, exe_path);
     if (!folder)
         return std::nullopt;
-    auto name = game_name(*system_.program_file, exe_path, *folder);
+    auto name = game_name(system_, exe_path, *folder);
     if (name.empty())
         return std::nullopt;
     return OutsideGame{.folder = *folder,

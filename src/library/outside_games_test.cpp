@@ -42,8 +42,8 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
     put("C:\\Gog\\game\\bin\\gog.x86_64");
     put("C:\\Rel\\Release\\rel.exe");
     put("C:\\Rel\\Release\\steam_api64.dll");
-    put("C:\\Tux\\linux64\\tux.x86_64");
-    put("C:\\Tux\\linux64\\tux.pck");
+    put("C:\\Tux\\linux (1)\\game.x86_64");
+    put("C:\\Tux\\linux (1)\\game.pck");
     put("C:\\Games\\linux\\fern.x86_64");
     put("C:\\Games\\linux\\fern.pck");
     put("C:\\Games\\loose.exe");
@@ -66,7 +66,7 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
              {"C:\\Eng\\Baz\\Binaries\\Linux\\Baz-Linux-Shipping", "C:\\Eng\\Baz", "Baz"},
              {"C:\\Gog\\game\\bin\\gog.x86_64", "C:\\Gog", "Gog"},
              {"C:\\Rel\\Release\\rel.exe", "C:\\Rel", "Rel"},
-             {"C:\\Tux\\linux64\\tux.x86_64", "C:\\Tux", "Tux"},
+             {"C:\\Tux\\linux (1)\\game.x86_64", "C:\\Tux\\linux (1)", "Tux"},
              {"C:\\Games\\linux\\fern.x86_64", "C:\\Games\\linux", "Fern"},
              {"C:\\Games\\loose.exe", nullptr, nullptr},
              {"C:\\Plain\\notes.exe", nullptr, nullptr},
