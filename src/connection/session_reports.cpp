@@ -11,6 +11,7 @@
 #include "connection/library_sync.h"
 #include "core/app_state.h"
 #include "library/library.h"
+#include "platform/desktop.h"
 #include "store/store.h"
 #include "windows/windows.h"
 
@@ -140,9 +141,12 @@ void SessionReports::note(bool reachable)
 
 void SessionReports::ask_for_rating()
 {
-    // In the middle of a game nobody wants to be asked. Some only run in the background, and for ever.
-    if (!core_.app->settings.copy().ratePrompts || !core_.windows->may_ask_for_rating() ||
-        core_.app->playing.copy())
+    // In the middle of a game nobody wants to be asked, nor at the beginning of one that does not count yet.
+    auto in_a_game = [this] {
+        auto in_front = core_.system.desktop->foreground_process();
+        return core_.app->playing.copy() || (in_front && core_.library->game_of(*in_front));
+    };
+    if (!core_.app->settings.copy().ratePrompts || !core_.windows->may_ask_for_rating() || in_a_game())
         return;
     auto games = core_.store->library_games().value_or(std::vector<LocalGame>());
     // One that still runs was only interrupted, as by a sleep of the PC.
@@ -151,7 +155,7 @@ void SessionReports::ask_for_rating()
     });
     for (const auto& game : games) {
         auto answer = look_up_game(core_, game);
-        if (!answer)
+        if (!answer || in_a_game())
             return; // The game waits for the next time.
         auto card = *std::move(answer);
         bool open = card && !card->yourRating &&

@@ -229,6 +229,13 @@ TEST_F(SessionReportsTest, AsksForARatingWhereOneIsMissing)
     clock->await_sleepers(1);
     EXPECT_FALSE(core->app->rate_prompt.copy());
     core->app->playing.set(std::nullopt);
+    tracker_of(*core->library).lock()->set_library({{.external_id = "2", .install_dir = "C:\\Two"}});
+    pc.processes->add(50, "C:\\Two\\two.exe"); // it began a moment ago
+    pc.desktop->foreground = 50;
+    core->connection->sessions->send_soon();
+    clock->await_sleepers(1);
+    EXPECT_FALSE(core->app->rate_prompt.copy());
+    pc.desktop->foreground = std::nullopt;
     core->app->change_settings([](Settings& settings) { settings.ratePrompts = false; });
     core->connection->sessions->send_soon();
     clock->await_sleepers(1);
