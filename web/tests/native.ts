@@ -11,6 +11,7 @@ export function fakeNative(answers: Record<string, Answer>) {
 
     vi.stubGlobal("window", globalThis);
     vi.stubGlobal("addEventListener", () => {});
+    vi.stubGlobal("removeEventListener", () => {});
     vi.stubGlobal(
         "localStorage",
         new Proxy(

@@ -39,6 +39,15 @@ export async function keepDraft(name: string, text: string) {
     }
 }
 
+/** Hears the names of those that another window throws away. */
+export function whenDraftGoes(hear: (name: string) => void) {
+    const follow = ({ key, newValue }: StorageEvent) => {
+        if (newValue === null && key?.startsWith(PREFIX)) hear(key.slice(PREFIX.length));
+    };
+    addEventListener("storage", follow);
+    return () => removeEventListener("storage", follow);
+}
+
 export function forgetDrafts() {
     forgotten = changes;
     settled.clear();

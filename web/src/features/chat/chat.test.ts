@@ -9,6 +9,10 @@ const native = fakeNative({
     e2e_seal_kept: ({ text }: { text: string }) => (hasKeys ? btoa(text) : Promise.reject("said:No keys.")),
     e2e_open_kept: ({ sealed }: { sealed: string }) => (hasKeys ? atob(sealed) : null),
 });
+// What the windows hear of each other's storage.
+const heard = new Set<(event: object) => void>();
+vi.stubGlobal("addEventListener", (_: string, hear: () => void) => heard.add(hear));
+vi.stubGlobal("removeEventListener", (_: string, hear: () => void) => heard.delete(hear));
 const { callText, daysOf } = await import("./rows");
 const { useConversation } = await import("./useConversation");
 const { forgetConversations, keepConversation, keepingRound, keptConversation, sealOldConversations } =
@@ -212,16 +216,22 @@ describe("a conversation", () => {
         expect((await reopen()).ids()).toEqual(["m1", "m2"]);
     });
 
-    it("lets an unsent message go here when it was removed in another window", async () => {
+    it("lets an unsent message go that was removed in another window, also while it is sent again", async () => {
         const chat = await open();
-        native.answers.message_send = () => new Promise((_, refuse) => setTimeout(() => refuse("offline"), 1000));
-        void chat.send(draft("hi"));
+        native.answers.message_send = () => Promise.reject("offline");
+        await chat.send(draft("hi"));
+        await settle();
         const other = await open();
-        expect(other.ids()).toEqual(["pending"]);
-        await settle(1000);
+        expect(other.ids()).toEqual(chat.ids());
+        const again = held("message_send");
+        void other.sendAgain(other.rows.value[0]!);
+        const key = `pexlo.draft.unsent.sam.${referenceOf(chat)}`;
         chat.discard(chat.rows.value[0]!);
-        await settle(30_000);
-        expect([other.ids(), (await open()).ids()]).toEqual([[], []]);
+        for (const hear of heard) hear({ key, newValue: null });
+        await settle();
+        again.refuse("offline");
+        await settle();
+        expect([other.ids(), localStorage.getItem(key)]).toEqual([[], null]);
     });
 
     it("stands at once also without the service, and in the storage only sealed", async () => {

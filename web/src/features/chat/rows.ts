@@ -56,7 +56,8 @@ export function merged(rows: Row[], messages: ChatMessage[]) {
 
 export function sorted(rows: Row[]) {
     const place = ({ seq }: Row) => seq || Number.MAX_SAFE_INTEGER;
-    return rows.sort((a, b) => place(a) - place(b));
+    const written = ({ local }: Row) => local?.reference ?? ""; // begins with the time
+    return rows.sort((a, b) => place(a) - place(b) || written(a).localeCompare(written(b)));
 }
 
 /** A row's place among the texts that one person wrote in a go. */

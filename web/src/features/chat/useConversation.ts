@@ -5,7 +5,7 @@ import { invoke, type ChatMessage, type ChatPerson } from "@/bridge";
 import { listenWhileShown } from "@/bridge/listening";
 import { forgetConversations, keepConversation, keepingRound, keptConversation } from "@/store/conversations";
 import { errorText } from "@/text/errors";
-import { forgetDrafts, keepDraft, keptDraft, keptDrafts } from "@/store/drafts";
+import { forgetDrafts, keepDraft, keptDraft, keptDrafts, whenDraftGoes } from "@/store/drafts";
 import { localCopy, merged, sorted, type Draft, type Row } from "./rows";
 
 const REFUSALS = new Map([
@@ -74,13 +74,22 @@ export function useConversation(username: string, reader: Reader) {
         }
     }
 
-    /** The window that was sending it may have gone. If it arrives all the same, it comes like any other message. */
+    /** The window that was sending it may have gone, and the line not have told that it arrived. */
     async function seeEnd(copy: Row) {
         const left = Date.parse(copy.at) + LONGEST_SENDING - Date.now();
         await new Promise((resolve) => setTimeout(resolve, Math.min(left, LONGEST_SENDING)));
-        const kept = scope.active && (await keptDraft(unsent + copy.local!.reference));
-        if (kept) mark(copy, (JSON.parse(kept) as Row).local!.failed ?? CLOSED);
-        else if (scope.active) discard(copy); // as it was in the other window
+        if (!scope.active || !isShown(copy)) return;
+        await load({ keepEarlier: true });
+        const kept = await keptDraft(unsent + copy.local!.reference);
+        mark(copy, (kept && (JSON.parse(kept) as Row).local!.failed) || CLOSED);
+    }
+
+    /** Another window has removed it, or sent it again. */
+    function goneElsewhere(name: string) {
+        const copy = rows.value.find(({ local }) => local && name === unsent + local.reference);
+        if (!copy) return;
+        discard(copy);
+        void load({ keepEarlier: true });
     }
 
     /** Takes the service's word for everything that it tells. */
@@ -193,8 +202,9 @@ export function useConversation(username: string, reader: Reader) {
             });
             forgetUnsent(copy);
             if (loading.value) cameDuringLoad.push(sent);
-            rows.value = sorted([...rows.value.filter(({ id }) => id !== copy.id && id !== sent.id), sent]);
-            if (more.value && rows.value[0] === sent) await load(); // it arrived long ago, and some between are missing
+            const all = sorted([...rows.value.filter(({ id }) => id !== copy.id && id !== sent.id), sent]);
+            // One that arrived long ago waits among the earlier ones.
+            rows.value = more.value && all[0] === sent ? all.slice(1) : all;
         } catch (failure) {
             if (failure === "rejected:409") canMessage.value = false;
             mark(copy, REFUSALS.get(String(failure)) ?? errorText(failure), roundBefore);
@@ -265,6 +275,7 @@ export function useConversation(username: string, reader: Reader) {
         clearTimeout(timers.typing);
     });
 
+    onScopeDispose(whenDraftGoes(goneElsewhere));
     const keptShown = showKept();
     void showUnsent(load());
     return {
