@@ -10,9 +10,10 @@ Result<GameInfo> api_game_get(ApiClient& api, std::string_view slug, Unauthorize
     return api.fetch<GameInfo>({.unauthorized = unauthorized, .path = "/app/games/" + url_encode(slug)});
 }
 
-Result<Inbox> api_messages_inbox(ApiClient& api, Unauthorized unauthorized)
+Result<Inbox> api_messages_inbox(ApiClient& api, Unauthorized unauthorized, Milliseconds time_out)
 {
-    return fetch_readable<Inbox>(api, {.unauthorized = unauthorized, .path = "/app/messages/inbox"});
+    return fetch_readable<Inbox>(
+        api, {.unauthorized = unauthorized, .path = "/app/messages/inbox", .time_out = time_out});
 }
 
 Result<Conversation> api_conversation_get(ApiClient& api, std::string_view username,

@@ -54,7 +54,8 @@ bool is_looked_at(Core& core, const std::string& username)
            (core.connection->embedded_chat.copy() == username && core.windows->main_in_front());
 }
 
-// The chats as they are by now. Asked for once at most: calls come in through the same line.
+// The chats as they are by now. Asked for once at most, and not for long: calls come in through the same
+// line.
 class InboxNow {
 public:
     // Of messages that came at `came_at` by the service's clock: the PC's may be wrong.
@@ -82,7 +83,7 @@ private:
     bool read()
     {
         if (!inbox_) {
-            inbox_ = api_messages_inbox(*core_.api, Unauthorized::IsRejected);
+            inbox_ = api_messages_inbox(*core_.api, Unauthorized::IsRejected, Seconds(3));
             if (*inbox_)
                 core_.connection->people->take_inbox((*inbox_)->items);
         }

@@ -11,7 +11,6 @@
 #include "connection/library_sync.h"
 #include "core/app_state.h"
 #include "library/library.h"
-#include "platform/desktop.h"
 #include "store/store.h"
 #include "windows/windows.h"
 
@@ -141,11 +140,8 @@ void SessionReports::note(bool reachable)
 
 void SessionReports::ask_for_rating()
 {
-    // In the middle of a game nobody wants to be asked, nor at the beginning of one that does not count yet.
-    auto in_a_game = [this] {
-        auto in_front = core_.system.desktop->foreground_process();
-        return core_.app->playing.copy() || (in_front && core_.library->game_of(*in_front));
-    };
+    // In the middle of a game nobody wants to be asked, nor while the next one opens its window.
+    auto in_a_game = [this] { return core_.app->playing.copy() || core_.library->in_a_game(); };
     if (!core_.app->settings.copy().ratePrompts || !core_.windows->may_ask_for_rating() || in_a_game())
         return;
     auto games = core_.store->library_games().value_or(std::vector<LocalGame>());

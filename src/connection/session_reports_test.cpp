@@ -187,6 +187,7 @@ TEST_F(SessionReportsTest, ASignOutWaitsForAServiceThatIsBusyForAMoment)
 
 TEST_F(SessionReportsTest, AsksForARatingWhereOneIsMissing)
 {
+    tracker_of(*core->library).lock()->scan(clock->unix_seconds());
     std::vector<RatePrompt> asked;
 
     const struct {
@@ -231,11 +232,10 @@ TEST_F(SessionReportsTest, AsksForARatingWhereOneIsMissing)
     core->app->playing.set(std::nullopt);
     tracker_of(*core->library).lock()->set_library({{.external_id = "2", .install_dir = "C:\\Two"}});
     pc.processes->add(50, "C:\\Two\\two.exe"); // it began a moment ago
-    pc.desktop->foreground = 50;
     core->connection->sessions->send_soon();
     clock->await_sleepers(1);
     EXPECT_FALSE(core->app->rate_prompt.copy());
-    pc.desktop->foreground = std::nullopt;
+    pc.processes->end(50);
     core->app->change_settings([](Settings& settings) { settings.ratePrompts = false; });
     core->connection->sessions->send_soon();
     clock->await_sleepers(1);

@@ -202,6 +202,11 @@ std::vector<ProcessId> Library::running_processes(std::string_view key)
     return tracker_.lock()->processes_now(key);
 }
 
+bool Library::in_a_game()
+{
+    return tracker_.lock()->in_a_game(core_.clock->unix_seconds());
+}
+
 bool Library::ask_to_start(std::string_view key)
 {
     auto now = core_.clock->uptime();

@@ -39,6 +39,7 @@ public:
     Result<> forget_game(std::string_view key);
 
     std::vector<ProcessId> running_processes(std::string_view key);
+    bool in_a_game(); // also in one that began a moment ago and is not shown as played yet
     // False when that was just asked for: it takes a while until the tracker sees a game.
     bool ask_to_start(std::string_view key);
     void forget_start(std::string_view key); // it failed

@@ -13,9 +13,10 @@ namespace pexlo {
 namespace {
 
 // All in seconds.
-constexpr std::int64_t longest_pause = 30; // between two looks; after a longer one the PC slept
-constexpr std::int64_t end_grace = 20;     // a game that comes back sooner goes on with its session
-constexpr std::int64_t idle_limit = 300;   // without a key or the mouse
+constexpr std::int64_t longest_pause = 30;    // between two looks; after a longer one the PC slept
+constexpr std::int64_t end_grace = 20;        // a game that comes back sooner goes on with its session
+constexpr std::int64_t longest_loading = 120; // of a game, until its window shows
+constexpr std::int64_t idle_limit = 300;      // without a key or the mouse
 
 // System processes.
 constexpr ProcessId first_program = 5;
@@ -352,6 +353,19 @@ SharedGame Tracker::game_of(ProcessId process)
         return known->second.game;
     auto path = system_.processes->image_path(process);
     return path ? index_.by_folder(*path) : nullptr;
+}
+
+bool Tracker::in_a_game(std::int64_t now)
+{
+    if (!last_scan_) // what runs since before this start is not known yet
+        return true;
+    find_running_games(system_.processes->list());
+    // What runs for longer without being played only lies in the background.
+    return std::ranges::any_of(running_, [&](const auto& running) {
+        auto session = sessions_.find(running.first);
+        return session == sessions_.end() || session->second.confirmed ||
+               now - session->second.started_at < longest_loading;
+    });
 }
 
 std::optional<GameStarted> Tracker::current_game() const

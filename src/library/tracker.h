@@ -78,6 +78,7 @@ public:
     SharedGame game_of(ProcessId process); // looks anew at one that it does not know
     // The game being played, with its start: of several the one that started last.
     std::optional<GameStarted> current_game() const;
+    bool in_a_game(std::int64_t now);                           // looks anew
     std::vector<ProcessId> processes_now(std::string_view key); // looks anew
     std::vector<ProcessId> all_game_pids() const;               // as of the last look
     std::vector<OpenSession> open_sessions() const;

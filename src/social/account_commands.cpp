@@ -6,7 +6,6 @@
 #include "base/text.h"
 #include "connection/account.h"
 #include "connection/connection.h"
-#include "connection/session_reports.h"
 #include "files/pictures.h"
 #include "social/commands.h"
 #include "windows/windows.h"
@@ -142,7 +141,6 @@ Result<json> account_device_revoke(Core& core, const WindowPtr& window, std::str
     TRY(require_main_window(window));
     if (!is_uuid_text(id))
         return rejected(400);
-    core.connection->sessions->send_last(); // It may be this PC, and they go with it.
     return request_account(core, "DELETE", "/devices/" + id);
 }
 
