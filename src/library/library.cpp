@@ -115,9 +115,11 @@ bool Library::is_ignored(const OutsideGame& found) const
     return std::ranges::any_of(folders, [&](const IgnoredFolder& ignored) {
         auto folder = as_named_now(ignored.folder);
         auto around = normalize_dir(folder);
-        // In Downloads and the like, other programs lie beside it.
+        // In Downloads and the like, other programs lie beside it. Which of them a script starts nobody
+        // knows.
         bool is_its_own = ignored.of_launcher || !ignored.program ||
                           !is_container(core_.system, found.folder) ||
+                          file_extension(*ignored.program) == "sh" ||
                           to_lower(file_name(found.exe_path)) == *ignored.program;
         if (is_its_own && (place == around || beside == around))
             return true;
@@ -131,18 +133,11 @@ bool Library::is_ignored(const OutsideGame& found) const
 
 bool Library::is_removed(ProcessId process) const
 {
-    auto& processes = *core_.system.processes;
-    auto path = processes.image_path(process);
-    // A script that was removed may have started it, from beside it or from further up.
-    for (auto program = path;
-         program && normalize_dir(*path).starts_with(normalize_dir(parent_folder(*program)));
-         program = processes.image_path(process)) {
-        auto folder = game_folder(core_.system, *program);
-        if (is_ignored({.folder = folder.value_or(PcPath(parent_folder(*program))), .exe_path = *program}))
-            return true;
-        process = processes.parent(process).value_or(0);
-    }
-    return false;
+    auto path = core_.system.processes->image_path(process);
+    if (!path)
+        return false;
+    auto folder = game_folder(core_.system, *path);
+    return is_ignored({.folder = folder.value_or(PcPath(parent_folder(*path))), .exe_path = *path});
 }
 
 void Library::add_found_game(const OutsideGame& found, int account)

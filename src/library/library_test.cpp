@@ -324,8 +324,9 @@ TEST_F(LibraryTest, ARemovedProgramHidesNoGameAroundIt)
     play(53, "C:\\Games\\two.exe");
     EXPECT_TRUE(program->core.library->is_removed(52));
     EXPECT_FALSE(program->core.library->is_removed(53));
-    system.processes->parents[53] = 52;
-    EXPECT_TRUE(program->core.library->is_removed(53)) << "it only starts the other one";
+    add_game("play", "C:\\Games\\play.sh");
+    EXPECT_EQ(program->call("game_forget", R"({"key":"MANUAL:play"})"), "null");
+    EXPECT_TRUE(program->core.library->is_removed(53)) << "the script may have started it";
 }
 
 TEST_F(LibraryTest, GamesAddedByHand)
