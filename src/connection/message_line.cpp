@@ -174,29 +174,31 @@ Milliseconds MessageLine::poll()
     bool is_back = note_answer();
     cursors_ = {news->cursor, std::max(cursors_->signals, news->signalCursor)};
     bool empty = news->items.empty() && news->signals.empty();
-    take_messages(std::move(news->items), came_at);
+    auto messages = take_messages(std::move(news->items));
     if (is_back)
         core_.emit(events::messages_missed);
     news->typing.resize(std::min(news->typing.size(), most_typing));
     if (!news->typing.empty())
         core_.emit(events::messages_typing, news->typing);
     take_signals(std::move(news->signals));
+    if (!account_left_) // At last: it may ask the service, and no call waits for that.
+        note_direct_messages(core_, messages, came_at);
     // Until then no page offers to fetch the keys, and no other device gets them from here.
     if (empty && e2e_setup_awaits_service(core_))
         set_up_keys();
     return empty ? pause_after_nothing(core_.clock->uptime() - started) : Milliseconds(0);
 }
 
-void MessageLine::take_messages(std::vector<ChatMessage> messages, std::int64_t came_at)
+std::vector<ChatMessage> MessageLine::take_messages(std::vector<ChatMessage> messages)
 {
     if (messages.empty())
-        return;
+        return messages;
     messages = open_new_messages(core_, std::move(messages));
     if (account_left_) // while keys and games were fetched
-        return;
+        return messages;
     core_.emit(events::messages_new, messages);
     core_.emit(events::messages_changed);
-    note_direct_messages(core_, messages, came_at);
+    return messages;
 }
 
 void MessageLine::take_signals(std::vector<CallSignal> signals)

@@ -26,7 +26,7 @@ private:
     bool note_answer();
     void set_up_keys();
     Milliseconds poll();
-    void take_messages(std::vector<ChatMessage> messages, std::int64_t came_at);
+    std::vector<ChatMessage> take_messages(std::vector<ChatMessage> messages); // gives them opened
     void take_signals(std::vector<CallSignal> signals);
 
     Core& core_;

@@ -85,11 +85,11 @@ export function useConversation(username: string, reader: Reader) {
     }
 
     /** Another window has removed it, or sent it again. */
-    function goneElsewhere(name: string) {
+    async function goneElsewhere(name: string) {
         const copy = rows.value.find(({ local }) => local && name === unsent + local.reference);
         if (!copy) return;
+        await load({ keepEarlier: true });
         discard(copy);
-        void load({ keepEarlier: true });
     }
 
     /** Takes the service's word for everything that it tells. */
