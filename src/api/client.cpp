@@ -146,8 +146,8 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
     }
 
     auto answer = http_->send(std::move(sent));
-    if (answer && to_service)
-        answered_at_ = answer->given_at();
+    if (auto given_at = answer && to_service ? answer->given_at() : 0)
+        answered_at_ = given_at;
     bool ended_session = request.ends_session && answer && classify(*answer) && !has_token();
     if (request.with_token && !ended_session)
         TRY(session_.lock()->unchanged_since(session));
