@@ -181,7 +181,7 @@ Milliseconds MessageLine::poll()
     if (!news->typing.empty())
         core_.emit(events::messages_typing, news->typing);
     take_signals(std::move(news->signals));
-    if (!account_left_) // At last: it may ask the service, and no call waits for that.
+    if (!account_left_) // At last: it may ask the service, and a call that came with them is not to wait.
         note_direct_messages(core_, messages, came_at);
     // Until then no page offers to fetch the keys, and no other device gets them from here.
     if (empty && e2e_setup_awaits_service(core_))

@@ -64,8 +64,10 @@ bool is_container(const Platform& system, std::string_view folder)
     bool holds_home =
         !place.empty() &&
         std::mismatch(place.begin(), place.end(), home.begin(), home.end()).first == place.end();
+    // In the person's language, and perhaps on a drive that sleeps.
+    auto downloads = system.folders->downloads();
     return holds_home || place == "/opt" || place == "/tmp" ||
-           place == real(system.folders->downloads()); // in the person's language
+           (place.filename() == downloads.filename() && place == real(downloads));
 }
 
 bool may_be_container(const Platform& system, std::string_view folder)

@@ -61,6 +61,11 @@ describe("a conversation", () => {
         return { ...chat, ids: () => chat.rows.value.map(({ id, local }) => (local ? (local.failed ?? "pending") : id)) };
     }
 
+    function reopen(...items: ChatMessage[]) {
+        scope.stop();
+        scope = effectScope();
+        return open(...items);
+    }
     const referenceOf = ({ rows }: Awaited<ReturnType<typeof open>>) => rows.value.find(({ local }) => local)!.local!.reference;
 
     beforeEach(() => {
@@ -202,18 +207,14 @@ describe("a conversation", () => {
         await settle(1000);
         expect(other.ids()).toEqual(["m1", "m2"]);
         const sent = message(3, "hi", { mine: true, reference: referenceOf(chat) });
-        const reopen = (...items: ChatMessage[]) => {
-            scope.stop();
-            scope = effectScope();
-            return open(message(1, "a"), message(2, "hi", { mine: true }), ...items);
-        };
-        chat = await reopen();
+        const later = (...items: ChatMessage[]) => reopen(message(1, "a"), message(2, "hi", { mine: true }), ...items);
+        chat = await later();
         expect(chat.ids()).toEqual(["m1", "m2", "pending"]);
         await settle(30_000);
         expect(chat.ids()).toEqual(["m1", "m2", "The chat was closed before it had arrived."]);
-        expect((await reopen()).ids()).toEqual(chat.ids());
-        expect((await reopen(sent)).ids()).toEqual(["m1", "m2", "m3"]);
-        expect((await reopen()).ids()).toEqual(["m1", "m2"]);
+        expect((await later()).ids()).toEqual(chat.ids());
+        expect((await later(sent)).ids()).toEqual(["m1", "m2", "m3"]);
+        expect((await later()).ids()).toEqual(["m1", "m2"]);
     });
 
     it("lets an unsent message go that was removed in another window, also while it is sent again", async () => {
@@ -232,6 +233,19 @@ describe("a conversation", () => {
         again.refuse("offline");
         await settle();
         expect([other.ids(), localStorage.getItem(key)]).toEqual([[], null]);
+    });
+
+    it("leaves a message removed whose first try fails after that, in a chat that was closed", async () => {
+        const closed = await open();
+        const sending = held("message_send");
+        void closed.send(draft("hi"));
+        await settle();
+        const chat = await reopen();
+        expect(chat.ids()).toEqual(["pending"]);
+        chat.discard(chat.rows.value[0]!);
+        sending.refuse("offline");
+        await settle();
+        expect((await reopen()).ids()).toEqual([]);
     });
 
     it("stands at once also without the service, and in the storage only sealed", async () => {

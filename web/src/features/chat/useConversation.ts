@@ -207,6 +207,8 @@ export function useConversation(username: string, reader: Reader) {
             rows.value = more.value && all[0] === sent ? all.slice(1) : all;
         } catch (failure) {
             if (failure === "rejected:409") canMessage.value = false;
+            // After this view was closed, the next one may have removed it or seen it arrive.
+            if (!scope.active && !(await keptDraft(unsent + copy.local!.reference))) return;
             mark(copy, REFUSALS.get(String(failure)) ?? errorText(failure), roundBefore);
         }
     }
