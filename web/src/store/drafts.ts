@@ -39,10 +39,10 @@ export async function keepDraft(name: string, text: string) {
     }
 }
 
-/** Hears the names of those that another window throws away. */
-export function whenDraftGoes(hear: (name: string) => void) {
+/** Hears the names of those that another window keeps anew or throws away. */
+export function whenDraftChanges(hear: (name: string, isKept: boolean) => void) {
     const follow = ({ key, newValue }: StorageEvent) => {
-        if (newValue === null && key?.startsWith(PREFIX)) hear(key.slice(PREFIX.length));
+        if (key?.startsWith(PREFIX)) hear(key.slice(PREFIX.length), newValue !== null);
     };
     addEventListener("storage", follow);
     return () => removeEventListener("storage", follow);

@@ -235,6 +235,36 @@ describe("a conversation", () => {
         expect([other.ids(), localStorage.getItem(key)]).toEqual([[], null]);
     });
 
+    it("follows another window that sends an unsent message again", async () => {
+        const chat = await open();
+        const [hear] = heard;
+        native.answers.message_send = () => Promise.reject("offline");
+        await chat.send(draft("hi"));
+        await settle();
+        const other = await open();
+        const key = `pexlo.draft.unsent.sam.${referenceOf(chat)}`;
+        const follow = async () => {
+            await settle();
+            hear!({ key, newValue: localStorage.getItem(key) });
+            await settle();
+            return chat.ids();
+        };
+        let again = held("message_send");
+        void other.sendAgain(other.rows.value[0]!);
+        expect(await follow()).toEqual(["pending"]);
+        again.refuse("rejected:400");
+        expect(await follow()).toEqual(["That message cannot be sent."]);
+        again = held("message_send");
+        void other.sendAgain(other.rows.value[0]!);
+        expect(await follow()).toEqual(["pending"]);
+        const sent = message(2, "hi", { mine: true, reference: referenceOf(chat) });
+        native.answers.messages_with = () => Promise.reject("offline");
+        again.answer(sent);
+        expect(await follow()).toEqual(["pending"]);
+        native.emit("messages:new", [sent]);
+        expect(chat.ids()).toEqual(["m2"]);
+    });
+
     it("leaves a message removed whose first try fails after that, in a chat that was closed", async () => {
         const closed = await open();
         const sending = held("message_send");

@@ -5,7 +5,7 @@ import { invoke, type ChatMessage, type ChatPerson } from "@/bridge";
 import { listenWhileShown } from "@/bridge/listening";
 import { forgetConversations, keepConversation, keepingRound, keptConversation } from "@/store/conversations";
 import { errorText } from "@/text/errors";
-import { forgetDrafts, keepDraft, keptDraft, keptDrafts, whenDraftGoes } from "@/store/drafts";
+import { forgetDrafts, keepDraft, keptDraft, keptDrafts, whenDraftChanges } from "@/store/drafts";
 import { localCopy, merged, sorted, type Draft, type Row } from "./rows";
 
 const REFUSALS = new Map([
@@ -78,18 +78,28 @@ export function useConversation(username: string, reader: Reader) {
     async function seeEnd(copy: Row) {
         const left = Date.parse(copy.at) + LONGEST_SENDING - Date.now();
         await new Promise((resolve) => setTimeout(resolve, Math.min(left, LONGEST_SENDING)));
-        if (!scope.active || !isShown(copy)) return;
+        if (!scope.active || !rows.value.includes(copy)) return; // its end was seen
         await load({ keepEarlier: true });
         const kept = await keptDraft(unsent + copy.local!.reference);
         mark(copy, (kept && (JSON.parse(kept) as Row).local!.failed) || CLOSED);
     }
 
-    /** Another window has removed it, or sent it again. */
-    async function goneElsewhere(name: string) {
+    /** Another window has removed it, or sends it. */
+    async function follow(name: string, isKept: boolean) {
         const copy = rows.value.find(({ local }) => local && name === unsent + local.reference);
         if (!copy) return;
-        await load({ keepEarlier: true });
-        discard(copy);
+        if (isKept) {
+            const kept = await keptDraft(name);
+            const now = kept && (JSON.parse(kept) as Row);
+            if (!now || now.local!.failed === CLOSED) return; // each window finds that out itself
+            rows.value = rows.value.map((row) => (row.id === now.id ? now : row));
+            if (!now.local!.failed) await seeEnd(now);
+        } else if (copy.local!.failed) {
+            discard(copy);
+        } else {
+            await load({ keepEarlier: true }); // it has arrived
+            if (!loading.value && !problem.value) discard(copy);
+        }
     }
 
     /** Takes the service's word for everything that it tells. */
@@ -277,7 +287,7 @@ export function useConversation(username: string, reader: Reader) {
         clearTimeout(timers.typing);
     });
 
-    onScopeDispose(whenDraftGoes(goneElsewhere));
+    onScopeDispose(whenDraftChanges(follow));
     const keptShown = showKept();
     void showUnsent(load());
     return {
