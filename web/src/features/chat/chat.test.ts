@@ -261,8 +261,11 @@ describe("a conversation", () => {
         native.answers.messages_with = () => Promise.reject("offline");
         again.answer(sent);
         expect(await follow()).toEqual(["pending"]);
+        expect(chat.problem.value).not.toBeNull();
+        native.answers.messages_with = () => conversation(sent);
         native.emit("messages:new", [sent]);
-        expect(chat.ids()).toEqual(["m2"]);
+        await settle();
+        expect([chat.ids(), chat.problem.value]).toEqual([["m2"], null]);
     });
 
     it("leaves a message removed whose first try fails after that, in a chat that was closed", async () => {

@@ -94,10 +94,9 @@ export function useConversation(username: string, reader: Reader) {
             if (!now || now.local!.failed === CLOSED) return; // each window finds that out itself
             rows.value = rows.value.map((row) => (row.id === now.id ? now : row));
             if (!now.local!.failed) await seeEnd(now);
-        } else if (copy.local!.failed) {
-            discard(copy);
         } else {
-            await load({ keepEarlier: true }); // it has arrived
+            if (copy.local!.failed) discard(copy); // removed, or it had arrived after all
+            await load({ keepEarlier: true });
             if (!loading.value && !problem.value) discard(copy);
         }
     }
@@ -168,6 +167,7 @@ export function useConversation(username: string, reader: Reader) {
         if (loading.value) cameDuringLoad.push(...fresh);
         rows.value = merged(rows.value, fresh);
         reader.came(fresh);
+        if (problem.value && !loading.value) void load({ keepEarlier: true }); // the service is back
         if (fresh.every(({ mine }) => mine)) return;
         typing.value = false;
         unread = true;
