@@ -31,9 +31,10 @@ class Pc {
         const { key } = await other.main.invoke("e2e_recovery_key");
         await this.main.invoke("e2e_restore", { key });
     }
-    /** The request for a code may fail too. */
+    /** Signing out may fail, and the request for a code too. */
     async signInAgain(as) {
-        await this.main.invoke("unpair");
+        const signOut = () => this.main.invoke("unpair").then(() => true);
+        await until(() => signOut().catch(() => false), "the sign-out");
         await until(async () => {
             if (await this.main.page.$("::-p-text(valid for)")) return true;
             await press(this, "::-p-text(Get a new code)");
