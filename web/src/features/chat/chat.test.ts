@@ -261,11 +261,9 @@ describe("a conversation", () => {
         native.answers.messages_with = () => Promise.reject("offline");
         again.answer(sent);
         expect(await follow()).toEqual(["pending"]);
-        expect(chat.problem.value).not.toBeNull();
-        native.answers.messages_with = () => conversation(sent);
+        expect(chat.problem.value).toBeNull();
         native.emit("messages:new", [sent]);
-        await settle();
-        expect([chat.ids(), chat.problem.value]).toEqual([["m2"], null]);
+        expect(chat.ids()).toEqual(["m2"]);
     });
 
     it("leaves a message removed whose first try fails after that, in a chat that was closed", async () => {

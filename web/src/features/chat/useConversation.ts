@@ -96,8 +96,11 @@ export function useConversation(username: string, reader: Reader) {
             if (!now.local!.failed) await seeEnd(now);
         } else {
             if (copy.local!.failed) discard(copy); // removed, or it had arrived after all
+            const before = problem.value;
             await load({ keepEarlier: true });
-            if (!loading.value && !problem.value) discard(copy);
+            if (loading.value) return;
+            if (problem.value) problem.value = before; // nobody here has asked for anything
+            else discard(copy);
         }
     }
 
@@ -167,7 +170,6 @@ export function useConversation(username: string, reader: Reader) {
         if (loading.value) cameDuringLoad.push(...fresh);
         rows.value = merged(rows.value, fresh);
         reader.came(fresh);
-        if (problem.value && !loading.value) void load({ keepEarlier: true }); // the service is back
         if (fresh.every(({ mine }) => mine)) return;
         typing.value = false;
         unread = true;
