@@ -99,7 +99,8 @@ export function useConversation(username: string, reader: Reader) {
             const before = problem.value;
             await load({ keepEarlier: true });
             if (loading.value) return;
-            if (problem.value) problem.value = before; // nobody here has asked for anything
+            if (problem.value)
+                problem.value = before; // nobody here has asked for anything
             else discard(copy);
         }
     }
