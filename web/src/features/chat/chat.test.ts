@@ -262,6 +262,12 @@ describe("a conversation", () => {
         again.answer(sent);
         expect(await follow()).toEqual(["pending"]);
         expect(chat.problem.value).toBeNull();
+        const reading = held("messages_with");
+        void chat.load();
+        expect(await follow()).toEqual(["pending"]);
+        reading.refuse("offline");
+        await settle();
+        expect(chat.problem.value).toBe("Pexlo could not be reached. Check the connection.");
         native.emit("messages:new", [sent]);
         expect(chat.ids()).toEqual(["m2"]);
     });

@@ -96,6 +96,7 @@ export function useConversation(username: string, reader: Reader) {
             if (!now.local!.failed) await seeEnd(now);
         } else {
             if (copy.local!.failed) discard(copy); // removed, or it had arrived after all
+            if (loading.value) return; // somebody waits for that reading
             const before = problem.value;
             await load({ keepEarlier: true });
             if (loading.value) return;
