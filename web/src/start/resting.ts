@@ -4,7 +4,6 @@ const PATIENCE = 4000;
 
 export function startRest() {
     const root = document.documentElement;
-    let paused: Animation[] = [];
     let waiting = 0;
 
     const resting = () => root.dataset.resting === "1";
@@ -12,23 +11,20 @@ export function startRest() {
     function rest() {
         if (resting()) return;
         root.dataset.resting = "1";
-        paused = document.getAnimations().filter((animation) => {
-            const endless = animation.effect?.getTiming().iterations === Infinity;
-            return endless && animation.playState === "running";
-        });
-        for (const animation of paused) animation.pause();
+        pauseEndless();
     }
 
+    function pauseEndless() {
+        for (const animation of document.getAnimations()) {
+            const endless = animation.effect?.getTiming().iterations === Infinity;
+            if (endless && animation.playState === "running") animation.pause();
+        }
+    }
+
+    // Only what is still shown: one whose element has gone would run unseen from now on.
     function wake() {
         delete root.dataset.resting;
-        for (const animation of paused) {
-            try {
-                animation.play();
-            } catch {
-                // Its element has gone meanwhile.
-            }
-        }
-        paused = [];
+        for (const animation of document.getAnimations()) if (animation.playState === "paused") animation.play();
     }
 
     function restSoon() {
@@ -36,6 +32,8 @@ export function startRest() {
         waiting = window.setTimeout(rest, PATIENCE);
     }
 
+    // Also what begins only now, like the dot of a game that was just started.
+    addEventListener("animationstart", () => resting() && pauseEndless());
     addEventListener("blur", restSoon);
     addEventListener("focus", () => {
         clearTimeout(waiting);

@@ -36,6 +36,11 @@ it("rests in the background and wakes when it is needed", async () => {
     expect(await state()).toEqual(["awake", "running"]);
     await page.clock.runFor(200);
     expect(await state()).toEqual(["1", "paused"]);
+    await page.evaluate(() => {
+        const first = document.getAnimations()[0]!.effect as KeyframeEffect;
+        first.target!.after(first.target!.cloneNode());
+    });
+    await expect.poll(state).toEqual(["1", "paused"]);
     await page.mouse.move(300, 300);
     expect(await state()).toEqual(["awake", "running"]);
 });
