@@ -74,6 +74,42 @@ void show_opened(const Stay& stay, std::vector<WantedGame>& games, ChatMessage& 
     }
 }
 
+// Messages to one person leave in the order in which they were written. Where one finds no line, those that
+// wait behind it do not go either: each would take as long.
+class Turn {
+public:
+    Turn(Core& core, const std::string& to)
+    {
+        before_ = std::exchange(core.e2e->held.lock()->sending[to], ended_.get_future().share());
+        if (before_.valid() && before_.wait_for(Seconds(0)) == std::future_status::ready)
+            before_ = {};
+    }
+    ~Turn()
+    {
+        if (comes()) // also one that was turned away here: who waits behind it does not pass those before it
+            end(true);
+    }
+    Turn(const Turn&) = delete;
+
+    bool comes()
+    {
+        bool found_line = !before_.valid() || before_.get();
+        if (!found_line)
+            end(false);
+        return found_line;
+    }
+    void end(bool found_line)
+    {
+        if (!std::exchange(is_over_, true))
+            ended_.set_value(found_line);
+    }
+
+private:
+    std::promise<bool> ended_;
+    std::shared_future<bool> before_;
+    bool is_over_ = false;
+};
+
 // Gives the message as the service keeps it.
 Result<ChatMessage> send(Core& core, const MessageToSeal& message, const std::string& sealed)
 {
@@ -91,6 +127,7 @@ Result<ChatMessage> send(Core& core, const MessageToSeal& message, const std::st
 Result<ChatMessage> seal_and_send_message(Core& core, const MessageToSeal& message)
 {
     Stay stay(core);
+    Turn turn(core, message.to);
     auto identity = TRY(confirmed_e2e_keys(core));
     auto peer = TRY(require_friend_keys(core, message.to));
     auto files = TRY(attached_files(core, message.files));
@@ -102,9 +139,13 @@ Result<ChatMessage> seal_and_send_message(Core& core, const MessageToSeal& messa
     if (!accepted)
         return rejected(400);
     auto envelope = TRY(seal_direct_message(*identity, peer.user_id, accepted->enc, payload.reveal()));
+    if (!turn.comes())
+        return offline();
     if (!stay.lasts())
         return unpaired();
-    return open_one_message(core, message.to, TRY(send(core, message, encode_direct_text(envelope))));
+    auto sent = send(core, message, encode_direct_text(envelope));
+    turn.end(sent || sent.error().kind() != Error::Kind::Offline);
+    return open_one_message(core, message.to, TRY(std::move(sent)));
 }
 
 std::vector<ChatMessage> open_messages(Core& core, const std::string& username,

@@ -1,4 +1,5 @@
 #include <barrier>
+#include <thread>
 
 #include "e2e/channels/channel_items.h"
 #include "e2e/channels/channel_keys.h"
@@ -137,6 +138,29 @@ TEST_F(SealingTest, AMessageForOtherKeysOfTheAccountMakesThisPcLookForNewerOnes)
     clock->advance(Minutes(1));
     EXPECT_EQ(locked(newer), "setup");
     EXPECT_EQ(e2e_status_snapshot(*core).state, "restore");
+}
+
+// Else it would take its place before them, for good.
+TEST_F(SealingTest, AMessageDoesNotGoWhereTheOneBeforeItFoundNoLine)
+{
+    std::optional<Result<ChatMessage>> next;
+    std::jthread writer;
+    std::atomic<int> posts = 0;
+    service->answer("POST /app/messages", [&](const HttpRequest&) {
+        if (++posts == 1) {
+            service->take_all();
+            writer = std::jthread([&] { next = seal_and_send_message(*core, {"kora", "second", "r2"}); });
+            service->await("POST /app/e2e/keys"); // it is on its way, too
+        }
+        return HttpAnswer{.status = 503};
+    });
+    auto first = seal_and_send_message(*core, {"kora", "first", "r1"});
+    writer.join();
+    EXPECT_EQ(std::pair(first.error().kind(), next->error().kind()),
+              std::pair(Error::Kind::Offline, Error::Kind::Offline));
+    EXPECT_EQ(posts, 1);
+    service->answer("POST /app/messages", to_json(ChatMessage{.with = "kora", .mine = true}));
+    EXPECT_TRUE(seal_and_send_message(*core, {"kora", "third", "r3"}));
 }
 
 TEST_F(SealingTest, KeysThatTheAccountHasGivenUpAreNotSealedWithForLong)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <future>
 #include <mutex>
 
 #include "base/signal.h"
@@ -36,6 +37,8 @@ struct HeldKeys {
     std::map<std::string, IdentityPublic> shown; // changed keys whose safety number the user was given last
     std::map<std::string, ChannelKeyEntry> channels;
     std::map<std::string, CachedGame> games; // that messages carried, by slug
+    // By user name: ends with the last message to them, and says whether it found a line.
+    std::map<std::string, std::shared_future<bool>> sending;
     // When the account's keys were last asked for: as something did not fit these, and before they were used.
     std::optional<Milliseconds> looked_for_newer_at, confirmed_at;
     std::uint64_t sign_outs = 0;
