@@ -210,11 +210,20 @@ describe("a conversation", () => {
         const later = (...items: ChatMessage[]) => reopen(message(1, "a"), message(2, "hi", { mine: true }), ...items);
         chat = await later();
         expect(chat.ids()).toEqual(["m1", "m2", "pending"]);
-        await settle(30_000);
+        await settle(65_000);
         expect(chat.ids()).toEqual(["m1", "m2", "The chat was closed before it had arrived."]);
         expect((await later()).ids()).toEqual(chat.ids());
         expect((await later(sent)).ids()).toEqual(["m1", "m2", "m3"]);
         expect((await later()).ids()).toEqual(["m1", "m2"]);
+    });
+
+    it("leaves one that failed where it was written", async () => {
+        const chat = await open(message(1, "a"));
+        native.answers.message_send = () => Promise.reject("offline");
+        await chat.send(draft("hi"));
+        const at = new Date(Date.now() + 60_000).toISOString();
+        native.emit("messages:new", [message(2, "from before"), message(3, "new", { at })]);
+        expect(chat.ids()).toEqual(["m1", "m2", expect.stringContaining("could not be reached"), "m3"]);
     });
 
     it("lets an unsent message go that was removed in another window, also while it is sent again", async () => {

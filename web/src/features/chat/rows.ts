@@ -7,6 +7,8 @@ export interface Row extends ChatMessage {
     /** Of a message that was written here and is not known to have arrived. */
     local?: {
         reference: string;
+        /** The newest message when it was sent: one that failed stays behind that. Earlier versions kept none. */
+        after?: number;
         /** Why it did not go; null while it is on its way. */
         failed: string | null;
     };
@@ -22,7 +24,9 @@ let written = 0;
 
 const localId = (reference: string) => `local-${reference}`;
 
-export function localCopy(username: string, { text, files, game }: Draft, replyTo?: string): Row {
+export const newest = (rows: Row[]) => Math.max(0, ...rows.map(({ seq }) => seq));
+
+export function localCopy(rows: Row[], username: string, { text, files, game }: Draft, replyTo?: string): Row {
     const chance = Array.from(crypto.getRandomValues(new Uint32Array(8)), (number) => (number % 36).toString(36));
     const reference = Date.now().toString(36) + chance.join("") + ++written;
     return {
@@ -38,7 +42,7 @@ export function localCopy(username: string, { text, files, game }: Draft, replyT
         locked: null,
         plain: false,
         replyTo,
-        local: { reference, failed: null },
+        local: { reference, after: newest(rows), failed: null },
     };
 }
 
@@ -55,9 +59,17 @@ export function merged(rows: Row[], messages: ChatMessage[]) {
 }
 
 export function sorted(rows: Row[]) {
-    const place = ({ seq }: Row) => seq || Number.MAX_SAFE_INTEGER;
-    const written = ({ local }: Row) => local?.reference ?? ""; // begins with the time
-    return rows.sort((a, b) => place(a) - place(b) || written(a).localeCompare(written(b)));
+    const last = newest(rows);
+    // One that failed stays behind what was there, and behind what came before it while the line was away.
+    function placeOfLocal({ at, local }: Row) {
+        const earlier = rows.filter((row) => row.seq && Date.parse(row.at) < Date.parse(at) - 1000);
+        const behind = local!.failed ? Math.max(local!.after ?? 0, newest(earlier)) : last;
+        return behind < last ? behind + 0.5 : Number.MAX_SAFE_INTEGER;
+    }
+    const places = new Map(rows.map((row) => [row, row.seq || placeOfLocal(row)]));
+    const place = (row: Row) => places.get(row)!;
+    const written = ({ local, at }: Row) => (local ? Date.parse(at) : 0); // or sent again
+    return rows.sort((a, b) => place(a) - place(b) || written(a) - written(b));
 }
 
 /** A row's place among the texts that one person wrote in a go. */

@@ -6,7 +6,7 @@ import { listenWhileShown } from "@/bridge/listening";
 import { forgetConversations, keepConversation, keepingRound, keptConversation } from "@/store/conversations";
 import { errorText } from "@/text/errors";
 import { forgetDrafts, keepDraft, keptDraft, keptDrafts, whenDraftChanges } from "@/store/drafts";
-import { localCopy, merged, sorted, type Draft, type Row } from "./rows";
+import { localCopy, merged, newest, sorted, type Draft, type Row } from "./rows";
 
 const REFUSALS = new Map([
     ["rejected:409", "You can write to people who follow you back."],
@@ -15,7 +15,7 @@ const REFUSALS = new Map([
 ]);
 
 const CLOSED = "The chat was closed before it had arrived.";
-const LONGEST_SENDING = 30_000;
+const LONGEST_SENDING = 65_000; // it waits for those before it, asks for the keys, and goes
 
 export interface Reader {
     /** Somebody sees what comes now. */
@@ -68,20 +68,21 @@ export function useConversation(username: string, reader: Reader) {
         if (!copies.length || roundBefore !== keepingRound()) return;
         rows.value = merged(copies, rows.value);
         await load;
-        for (const copy of copies) {
-            if (!isShown(copy)) forgetUnsent(copy);
-            else if (!copy.local!.failed) await seeEnd(copy);
-        }
+        copies.filter((copy) => !isShown(copy)).forEach(forgetUnsent);
+        await seeEnd(copies.filter(({ local }) => !local!.failed));
     }
 
-    /** The window that was sending it may have gone, and the line not have told that it arrived. */
-    async function seeEnd(copy: Row) {
-        const left = Date.parse(copy.at) + LONGEST_SENDING - Date.now();
+    /** The window that was sending them may have gone, and the line not have told that they arrived. */
+    async function seeEnd(copies: Row[]) {
+        const left = Math.max(...copies.map(({ at }) => Date.parse(at))) + LONGEST_SENDING - Date.now();
         await new Promise((resolve) => setTimeout(resolve, Math.min(left, LONGEST_SENDING)));
-        if (!scope.active || !rows.value.includes(copy)) return; // its end was seen
+        const isOpen = (copy: Row) => rows.value.includes(copy); // else its end was seen
+        if (!scope.active || !copies.some(isOpen)) return;
         await load({ keepEarlier: true });
-        const kept = await keptDraft(unsent + copy.local!.reference);
-        mark(copy, (kept && (JSON.parse(kept) as Row).local!.failed) || CLOSED);
+        for (const copy of copies.filter(isOpen)) {
+            const kept = await keptDraft(unsent + copy.local!.reference);
+            mark(copy, (kept && (JSON.parse(kept) as Row).local!.failed) || CLOSED);
+        }
     }
 
     /** Another window has removed it, or sends it. */
@@ -92,8 +93,8 @@ export function useConversation(username: string, reader: Reader) {
             const kept = await keptDraft(name);
             const now = kept && (JSON.parse(kept) as Row);
             if (!now || now.local!.failed === CLOSED) return; // each window finds that out itself
-            rows.value = rows.value.map((row) => (row.id === now.id ? now : row));
-            if (!now.local!.failed) await seeEnd(now);
+            rows.value = sorted(rows.value.map((row) => (row.id === now.id ? now : row)));
+            if (!now.local!.failed) await seeEnd([now]);
         } else {
             if (copy.local!.failed) discard(copy); // removed, or it had arrived after all
             if (loading.value) return; // somebody waits for that reading
@@ -190,7 +191,7 @@ export function useConversation(username: string, reader: Reader) {
 
     function send(draft: Draft, replyTo: Row | null = null) {
         if (!canMessage.value) return;
-        const copy = localCopy(username, draft, replyTo && !replyTo.local ? replyTo.id : undefined);
+        const copy = localCopy(rows.value, username, draft, replyTo && !replyTo.local ? replyTo.id : undefined);
         rows.value = [...rows.value, copy];
         keepUnsent(copy); // the chat may be closed before it has gone
         return deliver(copy);
@@ -199,8 +200,9 @@ export function useConversation(username: string, reader: Reader) {
     /** Under the same reference: the service takes it once, however often it comes. */
     function sendAgain(copy: Row) {
         if (!canMessage.value) return;
-        mark({ ...copy, at: new Date().toISOString() }, null);
-        return deliver(copy);
+        const again = { ...copy, at: new Date().toISOString(), local: { ...copy.local!, after: newest(rows.value) } };
+        mark(again, null);
+        return deliver(again);
     }
 
     async function deliver(copy: Row) {
@@ -218,7 +220,8 @@ export function useConversation(username: string, reader: Reader) {
             if (loading.value) cameDuringLoad.push(sent);
             const all = sorted([...rows.value.filter(({ id }) => id !== copy.id && id !== sent.id), sent]);
             // One that arrived long ago waits among the earlier ones.
-            rows.value = more.value && all[0] === sent ? all.slice(1) : all;
+            const isEarlier = more.value && all.find(({ seq }) => seq > 0) === sent;
+            rows.value = isEarlier ? all.filter((row) => row !== sent) : all;
         } catch (failure) {
             if (failure === "rejected:409") canMessage.value = false;
             // After this view was closed, the next one may have removed it or seen it arrive.
@@ -230,7 +233,7 @@ export function useConversation(username: string, reader: Reader) {
     function mark(copy: Row, failed: string | null, roundBefore = keepingRound()) {
         if (!isShown(copy)) return; // It arrived, and only the answer was lost.
         const marked = { ...copy, local: { ...copy.local!, failed } };
-        rows.value = rows.value.map((row) => (row.id === copy.id ? marked : row));
+        rows.value = sorted(rows.value.map((row) => (row.id === copy.id ? marked : row)));
         if (roundBefore === keepingRound()) keepUnsent(marked); // or the next account would find it
     }
 
