@@ -20,7 +20,6 @@ namespace pexlo {
 struct Toasts::Kind {
     std::string label;
     Size size;
-    std::vector<std::string_view> below; // it goes under these
     bool takes_clicks = false;
     bool over_every_game = false;    // whatever the person's style says
     const Event<>* update = nullptr; // an open one is told this, in place of a new window
@@ -29,33 +28,22 @@ struct Toasts::Kind {
 };
 
 const Toasts::Kind Toasts::kinds[] = {
-    {.label = "toast",
-     .size = {460, 76},
-     .below = {"message-toast", "clip-toast", "call-toast"},
-     .lifetime = [](std::uint64_t seconds) { return seconds; }},
+    {.label = "toast", .size = {460, 76}, .lifetime = [](std::uint64_t seconds) { return seconds; }},
     {.label = "message-toast",
      .size = {460, 76},
-     .below = {"toast", "clip-toast", "call-toast"},
      .takes_clicks = true,
      .update = &events::message_toast_update,
      .lifetime = [](std::uint64_t seconds) { return seconds + 4; }},
     {.label = "clip-toast",
      .size = {400, 104},
-     .below = {"toast", "message-toast", "call-toast"},
      .update = &events::clip_toast_update,
      .lifetime = [](std::uint64_t seconds) { return std::max<std::uint64_t>(seconds, 3) - 1; }},
-    {.label = "call-toast",
-     .size = {420, 192},
-     .below = {"toast", "message-toast", "clip-toast"},
-     .takes_clicks = true,
-     .over_every_game = true},
+    {.label = "call-toast", .size = {420, 192}, .takes_clicks = true, .over_every_game = true},
     {.label = "link-toast",
      .size = {400, 104},
-     .below = {"toast", "message-toast", "call-toast", "clip-toast"},
      .lifetime = [](std::uint64_t seconds) { return seconds + 5; }},
     {.label = "tray-toast",
      .size = {400, 104},
-     .below = {"toast", "message-toast", "call-toast", "clip-toast"},
      .lifetime = [](std::uint64_t seconds) { return seconds + 2; }},
 };
 
@@ -238,8 +226,8 @@ Point Toasts::position(const Kind& kind) const
         place.x = area.x + side_margin;
     auto room_for = [](double height) { return std::max(height - 12, 56.0); };
     std::map<double, double> taken; // from where down to where
-    for (auto label : kind.below)
-        if (auto window = core_.shell.find(label)) {
+    for (const auto& open : kinds)
+        if (auto window = open.label == kind.label ? nullptr : core_.shell.find(open.label)) {
             auto other = window->place();
             place.y += room_for(other.height);
             taken[other.y] = other.y + room_for(other.height);
