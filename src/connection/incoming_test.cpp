@@ -157,6 +157,16 @@ TEST_F(MessagesTest, WhatWasReadOnThePhoneWhileThePcSleptGetsNoNote)
     }
 }
 
+TEST_F(MessagesTest, NobodyUnknownGetsANoteWhileTheInboxIsAway)
+{
+    service->answer("GET /app/messages/inbox", "", 503);
+    core->connection->people->remember({"friend", "Ida"});
+    come({{.with = "friend", .body = "hi"}});
+    EXPECT_EQ(note(), "hi");
+    come({{.with = "nobody", .body = "hi"}});
+    EXPECT_EQ(note(), "-");
+}
+
 // Who signs in next would read it.
 TEST_F(MessagesTest, ANoteGoesWithItsAccount)
 {

@@ -64,9 +64,9 @@ public:
     bool only_asks_to_write(const std::string& username)
     {
         auto& people = *core_.connection->people;
-        if (people.is_request(username).value_or(true)) // it may have been answered elsewhere since
-            (void)read();
-        return people.is_request(username).value_or(false);
+        // A request may have been answered elsewhere since.
+        bool heard = people.is_request(username) == false || read();
+        return people.is_request(username).value_or(!heard && !people.known(username));
     }
     // After a sleep many come that were read on the phone meanwhile.
     bool was_read_elsewhere(const ChatMessage& message)
