@@ -94,6 +94,8 @@ std::string tidy_program_name(std::string_view text)
 {
     auto kept = without_brackets(text);
     auto name = trim(kept);
+    if (is_noise_word(name)) // a folder for one version: "1.0.4"
+        return "";
     bool spaced = name.find(' ') != name.npos;
     auto parts = spaced ? words(name) : split_at_dots(name);
     if (!parts.empty())

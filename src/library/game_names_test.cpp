@@ -20,6 +20,7 @@ TEST(GameNames, FoldersAndProductsBecomeNames)
              {"2048", "2048"},
              {"élan vital", "Élan Vital"},
              {"(all)", ""},
+             {"v1.0.4", ""},
          })
         EXPECT_EQ(title_case_if_lower(tidy_program_name(text)), name) << text;
 }

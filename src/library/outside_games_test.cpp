@@ -46,6 +46,8 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
     put("C:\\Tux\\linux (1)\\game.pck");
     put("C:\\Games\\linux\\fern.x86_64");
     put("C:\\Games\\linux\\fern.pck");
+    put("C:\\Otter Bay\\1.0.4\\game.x86_64");
+    put("C:\\Otter Bay\\1.0.4\\game.pck");
     put("C:\\Games\\loose.exe");
     put("C:\\Games\\steam_api.dll");
     put("C:\\Plain\\notes.exe");
@@ -68,6 +70,7 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
              {"C:\\Rel\\Release\\rel.exe", "C:\\Rel", "Rel"},
              {"C:\\Tux\\linux (1)\\game.x86_64", "C:\\Tux\\linux (1)", "Tux"},
              {"C:\\Games\\linux\\fern.x86_64", "C:\\Games\\linux", "Fern"},
+             {"C:\\Otter Bay\\1.0.4\\game.x86_64", "C:\\Otter Bay\\1.0.4", "Otter Bay"},
              {"C:\\Games\\loose.exe", nullptr, nullptr},
              {"C:\\Plain\\notes.exe", nullptr, nullptr},
              {"C:\\Windows\\game.exe", nullptr, nullptr},
