@@ -11,6 +11,7 @@ namespace pexlo {
 namespace {
 
 constexpr std::size_t longest_payload = 8192;
+constexpr Milliseconds longest_wait = Seconds(45); // with its request 65 s: then it counts as not sent
 
 std::vector<std::string> collect_sealed_direct_senders(const std::vector<ChatMessage>& messages)
 {
@@ -75,15 +76,15 @@ void show_opened(const Stay& stay, std::vector<WantedGame>& games, ChatMessage& 
 }
 
 // Messages to one person leave in the order in which they were written. Where one finds no line, those that
-// wait behind it do not go either: each would take as long.
+// wait behind it do not go either: each would take as long. One that still asks for keys finds out by itself,
+// for the line may be back.
 class Turn {
 public:
     Turn(Core& core, const std::string& to)
-    {
-        before_ = std::exchange(core.e2e->held.lock()->sending[to], ended_.get_future().share());
-        if (before_.valid() && before_.wait_for(Seconds(0)) == std::future_status::ready)
-            before_ = {};
-    }
+        : core_(core)
+        , began_(core.clock->uptime())
+        , before_(std::exchange(core.e2e->held.lock()->sending[to], ended_.get_future().share()))
+    {}
     ~Turn()
     {
         if (comes()) // also one that was turned away here: who waits behind it does not pass those before it
@@ -93,10 +94,11 @@ public:
 
     bool comes()
     {
-        bool found_line = !before_.valid() || before_.get();
-        if (!found_line)
+        bool waits = before_.valid() && before_.wait_for(Seconds(0)) != std::future_status::ready;
+        bool goes = (!waits || before_.get()) && core_.clock->uptime() - began_ < longest_wait;
+        if (!goes)
             end(false);
-        return found_line;
+        return goes;
     }
     void end(bool found_line)
     {
@@ -105,8 +107,10 @@ public:
     }
 
 private:
+    Core& core_;
+    const Milliseconds began_;
     std::promise<bool> ended_;
-    std::shared_future<bool> before_;
+    const std::shared_future<bool> before_;
     bool is_over_ = false;
 };
 

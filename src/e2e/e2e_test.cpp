@@ -140,27 +140,44 @@ TEST_F(SealingTest, AMessageForOtherKeysOfTheAccountMakesThisPcLookForNewerOnes)
     EXPECT_EQ(e2e_status_snapshot(*core).state, "restore");
 }
 
-// Else it would take its place before them, for good.
-TEST_F(SealingTest, AMessageDoesNotGoWhereTheOneBeforeItFoundNoLine)
+TEST_F(SealingTest, MessagesToOnePersonLeaveOneAfterTheOther)
 {
-    std::optional<Result<ChatMessage>> next;
-    std::jthread writer;
-    std::atomic<int> posts = 0;
-    service->answer("POST /app/messages", [&](const HttpRequest&) {
-        if (++posts == 1) {
+    std::vector<std::jthread> writers;
+    Guarded<std::vector<std::string>> arrived;
+    std::atomic<int> on_their_way = 0;
+    service->answer("POST /app/messages", [&](const HttpRequest& request) {
+        EXPECT_EQ(++on_their_way, 1);
+        arrived.lock()->push_back(read_json(request.body)["ref"]);
+        if (writers.empty()) {
             service->take_all();
-            writer = std::jthread([&] { next = seal_and_send_message(*core, {"kora", "second", "r2"}); });
-            service->await("POST /app/e2e/keys"); // it is on its way, too
+            for (auto reference : {"r2", "r3", "r4"}) {
+                writers.emplace_back([&, reference] {
+                    EXPECT_TRUE(seal_and_send_message(*core, {"kora", "hi", reference}));
+                });
+                service->await("POST /app/e2e/keys");
+            }
         }
+        --on_their_way;
+        return HttpAnswer{.status = 200, .body = to_json(ChatMessage{.with = "kora", .mine = true})};
+    });
+    EXPECT_TRUE(seal_and_send_message(*core, {"kora", "hi", "r1"}));
+    writers.clear();
+    EXPECT_THAT(arrived.copy(), ElementsAre("r1", "r2", "r3", "r4"));
+}
+
+TEST_F(SealingTest, AMessageGoesWhenTheLineIsBackAfterTheOneBeforeItHasFailed)
+{
+    std::jthread writer;
+    service->answer("POST /app/messages", [&](const HttpRequest&) {
+        service->take_all();
+        service->hold("POST /app/e2e/keys");
+        writer = std::jthread([&] { EXPECT_TRUE(seal_and_send_message(*core, {"kora", "second", "r2"})); });
+        service->await("POST /app/e2e/keys");
         return HttpAnswer{.status = 503};
     });
-    auto first = seal_and_send_message(*core, {"kora", "first", "r1"});
-    writer.join();
-    EXPECT_EQ(std::pair(first.error().kind(), next->error().kind()),
-              std::pair(Error::Kind::Offline, Error::Kind::Offline));
-    EXPECT_EQ(posts, 1);
+    EXPECT_FALSE(seal_and_send_message(*core, {"kora", "first", "r1"}));
     service->answer("POST /app/messages", to_json(ChatMessage{.with = "kora", .mine = true}));
-    EXPECT_TRUE(seal_and_send_message(*core, {"kora", "third", "r3"}));
+    service->answer("POST /app/e2e/keys", "", 503); // those that it knows will do
 }
 
 TEST_F(SealingTest, KeysThatTheAccountHasGivenUpAreNotSealedWithForLong)
