@@ -217,13 +217,20 @@ describe("a conversation", () => {
         expect((await later()).ids()).toEqual(["m1", "m2"]);
     });
 
-    it("leaves one that failed where it was written", async () => {
+    it("leaves one that failed where it stood, and what comes then in sight", async () => {
         const chat = await open(message(1, "a"));
+        const sending = held("message_send");
+        void chat.send(draft("hi"));
+        native.emit("messages:new", [message(2, "meanwhile")]);
+        sending.refuse("offline");
+        await settle();
+        const at = new Date().toISOString();
+        native.emit("messages:new", [message(3, "from another day"), message(4, "new", { at })]);
+        const failed = expect.stringContaining("could not be reached");
+        expect(chat.ids()).toEqual(["m1", "m2", "m3", failed, "m4"]);
         native.answers.message_send = () => Promise.reject("offline");
-        await chat.send(draft("hi"));
-        const at = new Date(Date.now() + 60_000).toISOString();
-        native.emit("messages:new", [message(2, "from before"), message(3, "new", { at })]);
-        expect(chat.ids()).toEqual(["m1", "m2", expect.stringContaining("could not be reached"), "m3"]);
+        await chat.sendAgain(chat.rows.value[3]!);
+        expect(chat.ids()).toEqual(["m1", "m2", "m3", "m4", failed]);
     });
 
     it("lets an unsent message go that was removed in another window, also while it is sent again", async () => {

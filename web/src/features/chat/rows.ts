@@ -7,10 +7,10 @@ export interface Row extends ChatMessage {
     /** Of a message that was written here and is not known to have arrived. */
     local?: {
         reference: string;
-        /** The newest message when it was sent: one that failed stays behind that. Earlier versions kept none. */
-        after?: number;
         /** Why it did not go; null while it is on its way. */
         failed: string | null;
+        /** The newest message when it failed: it stays behind that. Earlier versions kept none. */
+        after?: number;
     };
 }
 
@@ -26,7 +26,7 @@ const localId = (reference: string) => `local-${reference}`;
 
 export const newest = (rows: Row[]) => Math.max(0, ...rows.map(({ seq }) => seq));
 
-export function localCopy(rows: Row[], username: string, { text, files, game }: Draft, replyTo?: string): Row {
+export function localCopy(username: string, { text, files, game }: Draft, replyTo?: string): Row {
     const chance = Array.from(crypto.getRandomValues(new Uint32Array(8)), (number) => (number % 36).toString(36));
     const reference = Date.now().toString(36) + chance.join("") + ++written;
     return {
@@ -42,7 +42,7 @@ export function localCopy(rows: Row[], username: string, { text, files, game }: 
         locked: null,
         plain: false,
         replyTo,
-        local: { reference, after: newest(rows), failed: null },
+        local: { reference, failed: null },
     };
 }
 
@@ -60,10 +60,12 @@ export function merged(rows: Row[], messages: ChatMessage[]) {
 
 export function sorted(rows: Row[]) {
     const last = newest(rows);
-    // One that failed stays behind what was there, and behind what came before it while the line was away.
+    // One that failed stays where it stood then: what comes later is in sight, unless it is from an earlier day.
     function placeOfLocal({ at, local }: Row) {
-        const earlier = rows.filter((row) => row.seq && Date.parse(row.at) < Date.parse(at) - 1000);
-        const behind = local!.failed ? Math.max(local!.after ?? 0, newest(earlier)) : last;
+        if (!local!.failed) return Number.MAX_SAFE_INTEGER;
+        const since = local!.after === undefined ? Date.parse(at) : new Date(at).setHours(0, 0, 0, 0);
+        const earlier = rows.filter((row) => row.seq && Date.parse(row.at) < since);
+        const behind = Math.max(local!.after ?? 0, newest(earlier));
         return behind < last ? behind + 0.5 : Number.MAX_SAFE_INTEGER;
     }
     const places = new Map(rows.map((row) => [row, row.seq || placeOfLocal(row)]));

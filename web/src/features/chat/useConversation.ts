@@ -191,7 +191,7 @@ export function useConversation(username: string, reader: Reader) {
 
     function send(draft: Draft, replyTo: Row | null = null) {
         if (!canMessage.value) return;
-        const copy = localCopy(rows.value, username, draft, replyTo && !replyTo.local ? replyTo.id : undefined);
+        const copy = localCopy(username, draft, replyTo && !replyTo.local ? replyTo.id : undefined);
         rows.value = [...rows.value, copy];
         keepUnsent(copy); // the chat may be closed before it has gone
         return deliver(copy);
@@ -200,7 +200,7 @@ export function useConversation(username: string, reader: Reader) {
     /** Under the same reference: the service takes it once, however often it comes. */
     function sendAgain(copy: Row) {
         if (!canMessage.value) return;
-        const again = { ...copy, at: new Date().toISOString(), local: { ...copy.local!, after: newest(rows.value) } };
+        const again = { ...copy, at: new Date().toISOString() };
         mark(again, null);
         return deliver(again);
     }
@@ -232,7 +232,7 @@ export function useConversation(username: string, reader: Reader) {
 
     function mark(copy: Row, failed: string | null, roundBefore = keepingRound()) {
         if (!isShown(copy)) return; // It arrived, and only the answer was lost.
-        const marked = { ...copy, local: { ...copy.local!, failed } };
+        const marked = { ...copy, local: { ...copy.local!, failed, after: newest(rows.value) } };
         rows.value = sorted(rows.value.map((row) => (row.id === copy.id ? marked : row)));
         if (roundBefore === keepingRound()) keepUnsent(marked); // or the next account would find it
     }
