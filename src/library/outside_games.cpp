@@ -119,11 +119,15 @@ std::string game_name(const Platform& system, std::string_view exe_path, std::st
         if (name.size() >= 2 && !names_the_engine)
             return title_case_if_lower(name);
     }
-    auto above = parent_folder(folder);
-    std::string names[] = {tidy_program_name(file_name(folder)), tidy_program_name(file_stem(exe_path)),
-                           may_be_container(system, above) ? "" : tidy_program_name(file_name(above))};
-    auto name = std::ranges::find_if_not(names, tells_no_game);
-    return title_case_if_lower(name == std::end(names) ? names[0] : *name);
+    for (auto name : {tidy_program_name(file_name(folder)), tidy_program_name(file_stem(exe_path))})
+        if (!tells_no_game(name))
+            return title_case_if_lower(name);
+    // "Fern/1.0/linux" is Fern.
+    for (auto above = parent_folder(folder); !may_be_container(system, above); above = parent_folder(above))
+        if (auto name = tidy_program_name(file_name(above)); !tells_no_game(name))
+            return title_case_if_lower(name);
+    auto name = tidy_program_name(file_name(folder));
+    return title_case_if_lower(name.empty() ? file_name(folder) : name); // "Downloads/1.0.4"
 }
 
 }

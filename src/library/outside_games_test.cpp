@@ -48,6 +48,10 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
     put("C:\\Games\\linux\\fern.pck");
     put("C:\\Otter Bay\\1.0.4\\game.x86_64");
     put("C:\\Otter Bay\\1.0.4\\game.pck");
+    put("C:\\Fern\\1.0\\linux\\game.x86_64");
+    put("C:\\Fern\\1.0\\linux\\game.pck");
+    put("C:\\Games\\v1.2\\game.x86_64");
+    put("C:\\Games\\v1.2\\game.pck");
     put("C:\\Games\\loose.exe");
     put("C:\\Games\\steam_api.dll");
     put("C:\\Plain\\notes.exe");
@@ -71,6 +75,8 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
              {"C:\\Tux\\linux (1)\\game.x86_64", "C:\\Tux\\linux (1)", "Tux"},
              {"C:\\Games\\linux\\fern.x86_64", "C:\\Games\\linux", "Fern"},
              {"C:\\Otter Bay\\1.0.4\\game.x86_64", "C:\\Otter Bay\\1.0.4", "Otter Bay"},
+             {"C:\\Fern\\1.0\\linux\\game.x86_64", "C:\\Fern\\1.0\\linux", "Fern"},
+             {"C:\\Games\\v1.2\\game.x86_64", "C:\\Games\\v1.2", "V1.2"},
              {"C:\\Games\\loose.exe", nullptr, nullptr},
              {"C:\\Plain\\notes.exe", nullptr, nullptr},
              {"C:\\Windows\\game.exe", nullptr, nullptr},
