@@ -21,10 +21,15 @@ export function startRest() {
         }
     }
 
-    // Only what is still shown: one whose element has gone would run unseen from now on.
+    // Only what is still asked for: the engine keeps a paused one when its element has another style by now.
     function wake() {
         delete root.dataset.resting;
-        for (const animation of document.getAnimations()) if (animation.playState === "paused") animation.play();
+        for (const animation of document.getAnimations() as CSSAnimation[]) {
+            if (animation.playState !== "paused") continue;
+            const { target, pseudoElement } = animation.effect as KeyframeEffect;
+            if (getComputedStyle(target!, pseudoElement).animationName.includes(animation.animationName)) animation.play();
+            else animation.cancel();
+        }
     }
 
     function restSoon() {

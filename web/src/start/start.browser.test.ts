@@ -37,12 +37,14 @@ it("rests in the background and wakes when it is needed", async () => {
     await page.clock.runFor(200);
     expect(await state()).toEqual(["1", "paused"]);
     await page.evaluate(() => {
-        const first = document.getAnimations()[0]!.effect as KeyframeEffect;
-        first.target!.after(first.target!.cloneNode());
+        const { target } = document.getAnimations()[0]!.effect as KeyframeEffect;
+        target!.after(target!.cloneNode());
+        target!.setAttribute("style", "animation: none");
     });
     await expect.poll(state).toEqual(["1", "paused"]);
     await page.mouse.move(300, 300);
     expect(await state()).toEqual(["awake", "running"]);
+    expect(await page.evaluate(() => document.querySelector("[style='animation: none']")!.getAnimations())).toEqual([]);
 });
 
 it("sounds like typing, never in a password and never like a hailstorm", async () => {
