@@ -233,6 +233,19 @@ describe("a conversation", () => {
         expect(chat.ids()).toEqual(["m1", "m2", "m3", "m4", failed]);
     });
 
+    it("leaves one that never went where it was written, when the chat is opened later", async () => {
+        const chat = await open(message(1, "a"));
+        held("message_send");
+        void chat.send(draft("hi"));
+        await settle();
+        scope.stop();
+        await settle(600_000);
+        const at = new Date().toISOString();
+        const later = await reopen(message(1, "a"), message(2, "new", { at }));
+        await settle();
+        expect(later.ids()).toEqual(["m1", "The chat was closed before it had arrived.", "m2"]);
+    });
+
     it("lets an unsent message go that was removed in another window, also while it is sent again", async () => {
         const chat = await open();
         native.answers.message_send = () => Promise.reject("offline");

@@ -9,7 +9,7 @@ export interface Row extends ChatMessage {
         reference: string;
         /** Why it did not go; null while it is on its way. */
         failed: string | null;
-        /** The newest message when it failed: it stays behind that. Earlier versions kept none. */
+        /** The newest message when it was last seen on its way: one that failed stays behind that. Older versions kept none. */
         after?: number;
     };
 }
@@ -26,7 +26,7 @@ const localId = (reference: string) => `local-${reference}`;
 
 export const newest = (rows: Row[]) => Math.max(0, ...rows.map(({ seq }) => seq));
 
-export function localCopy(username: string, { text, files, game }: Draft, replyTo?: string): Row {
+export function localCopy(rows: Row[], username: string, { text, files, game }: Draft, replyTo?: string): Row {
     const chance = Array.from(crypto.getRandomValues(new Uint32Array(8)), (number) => (number % 36).toString(36));
     const reference = Date.now().toString(36) + chance.join("") + ++written;
     return {
@@ -42,7 +42,7 @@ export function localCopy(username: string, { text, files, game }: Draft, replyT
         locked: null,
         plain: false,
         replyTo,
-        local: { reference, failed: null },
+        local: { reference, failed: null, after: newest(rows) },
     };
 }
 

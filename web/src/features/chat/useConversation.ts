@@ -81,7 +81,8 @@ export function useConversation(username: string, reader: Reader) {
         await load({ keepEarlier: true });
         for (const copy of copies.filter(isOpen)) {
             const kept = await keptDraft(unsent + copy.local!.reference);
-            mark(copy, (kept && (JSON.parse(kept) as Row).local!.failed) || CLOSED);
+            const { failed, after } = (kept ? (JSON.parse(kept) as Row) : copy).local!;
+            mark(copy, failed ?? CLOSED, { after });
         }
     }
 
@@ -191,7 +192,7 @@ export function useConversation(username: string, reader: Reader) {
 
     function send(draft: Draft, replyTo: Row | null = null) {
         if (!canMessage.value) return;
-        const copy = localCopy(username, draft, replyTo && !replyTo.local ? replyTo.id : undefined);
+        const copy = localCopy(rows.value, username, draft, replyTo && !replyTo.local ? replyTo.id : undefined);
         rows.value = [...rows.value, copy];
         keepUnsent(copy); // the chat may be closed before it has gone
         return deliver(copy);
@@ -226,13 +227,13 @@ export function useConversation(username: string, reader: Reader) {
             if (failure === "rejected:409") canMessage.value = false;
             // After this view was closed, the next one may have removed it or seen it arrive.
             if (!scope.active && !(await keptDraft(unsent + copy.local!.reference))) return;
-            mark(copy, REFUSALS.get(String(failure)) ?? errorText(failure), roundBefore);
+            mark(copy, REFUSALS.get(String(failure)) ?? errorText(failure), { roundBefore });
         }
     }
 
-    function mark(copy: Row, failed: string | null, roundBefore = keepingRound()) {
+    function mark(copy: Row, failed: string | null, { after = newest(rows.value), roundBefore = keepingRound() } = {}) {
         if (!isShown(copy)) return; // It arrived, and only the answer was lost.
-        const marked = { ...copy, local: { ...copy.local!, failed, after: newest(rows.value) } };
+        const marked = { ...copy, local: { ...copy.local!, failed, after } };
         rows.value = sorted(rows.value.map((row) => (row.id === copy.id ? marked : row)));
         if (roundBefore === keepingRound()) keepUnsent(marked); // or the next account would find it
     }
