@@ -109,6 +109,20 @@ bool tells_no_game(std::string_view name)
     return holds(others, lower) || holds(build_folders, lower);
 }
 
+// A folder for one version lies in the game's own: "Otter Bay/1.0.4".
+std::string_view named_folder(const Platform& system, std::string_view folder)
+{
+    while (tidy_program_name(file_name(folder)).empty() && !may_be_container(system, parent_folder(folder)))
+        folder = parent_folder(folder);
+    return folder;
+}
+
+std::string name_or_version(std::string_view folder)
+{
+    auto name = tidy_program_name(file_name(folder));
+    return name.empty() ? std::string(file_name(folder)) : name;
+}
+
 std::string game_name(const Platform& system, std::string_view exe_path, std::string_view folder)
 {
     if (auto product = system.program_file->product_name(exe_path)) {
@@ -119,15 +133,14 @@ std::string game_name(const Platform& system, std::string_view exe_path, std::st
         if (name.size() >= 2 && !names_the_engine)
             return title_case_if_lower(name);
     }
-    for (auto name : {tidy_program_name(file_name(folder)), tidy_program_name(file_stem(exe_path))})
-        if (!tells_no_game(name))
-            return title_case_if_lower(name);
-    // "Fern/1.0/linux" is Fern.
-    for (auto above = parent_folder(folder); !may_be_container(system, above); above = parent_folder(above))
-        if (auto name = tidy_program_name(file_name(above)); !tells_no_game(name))
-            return title_case_if_lower(name);
-    auto name = tidy_program_name(file_name(folder));
-    return title_case_if_lower(name.empty() ? file_name(folder) : name); // "Downloads/1.0.4"
+    folder = named_folder(system, folder);
+    auto above = parent_folder(folder);
+    above = may_be_container(system, above) ? "" : named_folder(system, above);
+    std::string names[] = {tidy_program_name(file_name(folder)), tidy_program_name(file_stem(exe_path)),
+                           tidy_program_name(file_name(above)), name_or_version(folder),
+                           name_or_version(above)};
+    auto name = std::ranges::find_if_not(names, tells_no_game);
+    return title_case_if_lower(name == std::end(names) ? names[0] : *name);
 }
 
 }

@@ -46,7 +46,7 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
     put("C:\\Tux\\linux (1)\\game.pck");
     put("C:\\Games\\linux\\fern.x86_64");
     put("C:\\Games\\linux\\fern.pck");
-    put("C:\\Otter Bay\\1.0.4\\game.x86_64");
+    put("C:\\Otter Bay\\1.0.4\\Build-1.0.4-linux.x86_64");
     put("C:\\Otter Bay\\1.0.4\\game.pck");
     put("C:\\Fern\\1.0\\linux\\game.x86_64");
     put("C:\\Fern\\1.0\\linux\\game.pck");
@@ -74,7 +74,7 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
              {"C:\\Rel\\Release\\rel.exe", "C:\\Rel", "Rel"},
              {"C:\\Tux\\linux (1)\\game.x86_64", "C:\\Tux\\linux (1)", "Tux"},
              {"C:\\Games\\linux\\fern.x86_64", "C:\\Games\\linux", "Fern"},
-             {"C:\\Otter Bay\\1.0.4\\game.x86_64", "C:\\Otter Bay\\1.0.4", "Otter Bay"},
+             {"C:\\Otter Bay\\1.0.4\\Build-1.0.4-linux.x86_64", "C:\\Otter Bay\\1.0.4", "Otter Bay"},
              {"C:\\Fern\\1.0\\linux\\game.x86_64", "C:\\Fern\\1.0\\linux", "Fern"},
              {"C:\\Games\\v1.2\\game.x86_64", "C:\\Games\\v1.2", "V1.2"},
              {"C:\\Games\\loose.exe", nullptr, nullptr},
