@@ -133,10 +133,10 @@ std::string game_name(const Platform& system, std::string_view exe_path, std::st
         if (name.size() >= 2 && !names_the_engine)
             return title_case_if_lower(name);
     }
-    folder = named_folder(system, folder);
-    auto above = parent_folder(folder);
+    auto named = named_folder(system, folder);
+    auto above = parent_folder(named);
     above = may_be_container(system, above) ? "" : named_folder(system, above);
-    std::string names[] = {tidy_program_name(file_name(folder)), tidy_program_name(file_stem(exe_path)),
+    std::string names[] = {tidy_program_name(file_name(named)), tidy_program_name(file_stem(exe_path)),
                            tidy_program_name(file_name(above)), name_or_version(folder),
                            name_or_version(above)};
     auto name = std::ranges::find_if_not(names, tells_no_game);
