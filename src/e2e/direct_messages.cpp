@@ -76,13 +76,14 @@ void show_opened(const Stay& stay, std::vector<WantedGame>& games, ChatMessage& 
 }
 
 // Messages to one person leave in the order in which they were written. Where one finds no line, those that
-// wait behind it do not go either: each would take as long. One that still asks for keys finds out by itself,
-// for the line may be back.
+// have waited behind it do not go either: each would take as long. But when a connection breaks, all that is
+// on it ends at once, and whatever the service has answered since shows that there is a line again.
 class Turn {
 public:
     Turn(Core& core, const std::string& to)
         : core_(core)
         , began_(core.clock->uptime())
+        , answered_at_(core.api->answered_at())
         , before_(std::exchange(core.e2e->held.lock()->sending[to], ended_.get_future().share()))
     {}
     ~Turn()
@@ -94,8 +95,11 @@ public:
 
     bool comes()
     {
-        bool waits = before_.valid() && before_.wait_for(Seconds(0)) != std::future_status::ready;
-        bool goes = (!waits || before_.get()) && core_.clock->uptime() - began_ < longest_wait;
+        auto now = [this] { return core_.clock->uptime(); };
+        auto since = now();
+        bool finds_line = !before_.valid() || before_.get() || now() - since < Seconds(1) ||
+                          core_.api->answered_at() != answered_at_;
+        bool goes = finds_line && now() - began_ < longest_wait;
         if (!goes)
             end(false);
         return goes;
@@ -109,6 +113,7 @@ public:
 private:
     Core& core_;
     const Milliseconds began_;
+    const std::int64_t answered_at_;
     std::promise<bool> ended_;
     const std::shared_future<bool> before_;
     bool is_over_ = false;

@@ -236,14 +236,16 @@ describe("a conversation", () => {
     it("leaves one that never went where it was written, when the chat is opened later", async () => {
         const chat = await open(message(1, "a"));
         held("message_send");
-        void chat.send(draft("hi"));
+        void chat.send(draft("one"));
+        await settle();
+        const one = message(2, "one", { mine: true, reference: referenceOf(chat), at: new Date().toISOString() });
+        void chat.send(draft("two"));
         await settle();
         scope.stop();
         await settle(600_000);
-        const at = new Date().toISOString();
-        const later = await reopen(message(1, "a"), message(2, "new", { at }));
+        const later = await reopen(message(1, "a"), one, message(3, "new", { at: new Date().toISOString() }));
         await settle();
-        expect(later.ids()).toEqual(["m1", "The chat was closed before it had arrived.", "m2"]);
+        expect(later.ids()).toEqual(["m1", "m2", "The chat was closed before it had arrived.", "m3"]);
     });
 
     it("lets an unsent message go that was removed in another window, also while it is sent again", async () => {

@@ -6,7 +6,7 @@ import { listenWhileShown } from "@/bridge/listening";
 import { forgetConversations, keepConversation, keepingRound, keptConversation } from "@/store/conversations";
 import { errorText } from "@/text/errors";
 import { forgetDrafts, keepDraft, keptDraft, keptDrafts, whenDraftChanges } from "@/store/drafts";
-import { localCopy, merged, newest, sorted, type Draft, type Row } from "./rows";
+import { localCopy, LONGEST_SENDING, merged, newest, sorted, type Draft, type Row } from "./rows";
 
 const REFUSALS = new Map([
     ["rejected:409", "You can write to people who follow you back."],
@@ -15,7 +15,6 @@ const REFUSALS = new Map([
 ]);
 
 const CLOSED = "The chat was closed before it had arrived.";
-const LONGEST_SENDING = 65_000; // it waits for those before it, asks for the keys, and goes
 
 export interface Reader {
     /** Somebody sees what comes now. */
