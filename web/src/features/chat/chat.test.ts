@@ -237,7 +237,7 @@ describe("a conversation", () => {
         const chat = await open(message(1, "a"));
         held("message_send");
         void chat.send(draft("one"));
-        await settle();
+        await settle(1);
         const one = message(2, "one", { mine: true, reference: referenceOf(chat), at: new Date().toISOString() });
         void chat.send(draft("two"));
         await settle();

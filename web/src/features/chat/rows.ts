@@ -20,9 +20,6 @@ export interface Draft {
     game: GameCard | null;
 }
 
-/** It waits for those before it, asks for the keys, and goes. */
-export const LONGEST_SENDING = 65_000;
-
 let written = 0;
 
 const localId = (reference: string) => `local-${reference}`;
@@ -63,18 +60,12 @@ export function merged(rows: Row[], messages: ChatMessage[]) {
 
 export function sorted(rows: Row[]) {
     const last = newest(rows);
-    // One that failed stays where it stood then, and what comes later is in sight. Above it goes only what is from an
-    // earlier day, and one's own that was written before it and took its time.
+    // One that failed stays where it stood then: what comes later is in sight, unless it is from an earlier day.
     function placeOfLocal({ at, local }: Row) {
-        const { failed, reference, after } = local!;
-        if (!failed) return Number.MAX_SAFE_INTEGER;
-        const sentAt = Date.parse(at);
-        const since = after === undefined ? sentAt : new Date(at).setHours(0, 0, 0, 0);
-        const earlier = rows.filter((row) => {
-            const time = Date.parse(row.at);
-            return row.seq && (time < since || (row.reference && row.reference < reference && time < sentAt + LONGEST_SENDING));
-        });
-        const behind = Math.max(after ?? 0, newest(earlier));
+        if (!local!.failed) return Number.MAX_SAFE_INTEGER;
+        const since = local!.after === undefined ? Date.parse(at) : new Date(at).setHours(0, 0, 0, 0);
+        const earlier = rows.filter((row) => row.seq && Date.parse(row.at) < since);
+        const behind = Math.max(local!.after ?? 0, newest(earlier));
         return behind < last ? behind + 0.5 : Number.MAX_SAFE_INTEGER;
     }
     const places = new Map(rows.map((row) => [row, row.seq || placeOfLocal(row)]));

@@ -6,7 +6,7 @@ import { listenWhileShown } from "@/bridge/listening";
 import { forgetConversations, keepConversation, keepingRound, keptConversation } from "@/store/conversations";
 import { errorText } from "@/text/errors";
 import { forgetDrafts, keepDraft, keptDraft, keptDrafts, whenDraftChanges } from "@/store/drafts";
-import { localCopy, LONGEST_SENDING, merged, newest, sorted, type Draft, type Row } from "./rows";
+import { localCopy, merged, newest, sorted, type Draft, type Row } from "./rows";
 
 const REFUSALS = new Map([
     ["rejected:409", "You can write to people who follow you back."],
@@ -15,6 +15,7 @@ const REFUSALS = new Map([
 ]);
 
 const CLOSED = "The chat was closed before it had arrived.";
+const LONGEST_SENDING = 65_000; // it waits for those before it, asks for the keys, and goes
 
 export interface Reader {
     /** Somebody sees what comes now. */
@@ -40,6 +41,7 @@ export function useConversation(username: string, reader: Reader) {
     let unread = false;
     let asking = false;
     let typingTold = -Infinity;
+    let sending: Promise<unknown> = Promise.resolve();
     const timers = { read: 0, typing: 0, keep: 0 };
     const scope = getCurrentScope()!;
 
@@ -80,8 +82,11 @@ export function useConversation(username: string, reader: Reader) {
         await load({ keepEarlier: true });
         for (const copy of copies.filter(isOpen)) {
             const kept = await keptDraft(unsent + copy.local!.reference);
-            const { failed, after } = (kept ? (JSON.parse(kept) as Row) : copy).local!;
-            mark(copy, failed ?? CLOSED, { after });
+            const { reference, failed, after = 0 } = (kept ? (JSON.parse(kept) as Row) : copy).local!;
+            const latest = Date.parse(copy.at) + LONGEST_SENDING;
+            // Written before it, they may have arrived while nobody looked.
+            const before = rows.value.filter((row) => row.reference && row.reference < reference && Date.parse(row.at) < latest);
+            mark(copy, failed ?? CLOSED, { after: Math.max(after, newest(before)) });
         }
     }
 
@@ -207,15 +212,18 @@ export function useConversation(username: string, reader: Reader) {
 
     async function deliver(copy: Row) {
         const roundBefore = keepingRound();
+        const earlier = sending;
+        const answer = invoke("message_send", {
+            to: username,
+            body: copy.body,
+            reference: copy.local!.reference,
+            files: copy.files.map(({ id }) => id),
+            game: copy.game?.slug,
+            replyTo: copy.replyTo,
+        });
+        sending = Promise.allSettled([earlier, answer]);
         try {
-            const sent = await invoke("message_send", {
-                to: username,
-                body: copy.body,
-                reference: copy.local!.reference,
-                files: copy.files.map(({ id }) => id),
-                game: copy.game?.slug,
-                replyTo: copy.replyTo,
-            });
+            const sent = await answer;
             forgetUnsent(copy);
             if (loading.value) cameDuringLoad.push(sent);
             const all = sorted([...rows.value.filter(({ id }) => id !== copy.id && id !== sent.id), sent]);
@@ -223,6 +231,7 @@ export function useConversation(username: string, reader: Reader) {
             const isEarlier = more.value && all.find(({ seq }) => seq > 0) === sent;
             rows.value = isEarlier ? all.filter((row) => row !== sent) : all;
         } catch (failure) {
+            await earlier; // they end in their order, but their answers may not, and it stays behind them
             if (failure === "rejected:409") canMessage.value = false;
             // After this view was closed, the next one may have removed it or seen it arrive.
             if (!scope.active && !(await keptDraft(unsent + copy.local!.reference))) return;
