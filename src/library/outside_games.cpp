@@ -112,7 +112,10 @@ bool tells_no_game(std::string_view name)
 // A folder for one version lies in the game's own: "Otter Bay/1.0.4".
 std::string_view named_folder(const Platform& system, std::string_view folder)
 {
-    while (tidy_program_name(file_name(folder)).empty() && !may_be_container(system, parent_folder(folder)))
+    auto is_version = [](std::string_view name) {
+        return name.find('.') != name.npos && tidy_program_name(name).empty();
+    };
+    while (is_version(file_name(folder)) && !may_be_container(system, parent_folder(folder)))
         folder = parent_folder(folder);
     return folder;
 }
