@@ -113,7 +113,7 @@ bool tells_no_game(std::string_view name)
 std::string_view named_folder(const Platform& system, std::string_view folder)
 {
     auto is_version = [](std::string_view name) {
-        return name.find('.') != name.npos && tidy_program_name(name).empty();
+        return name.find_first_of("0123456789vV") == 0 && tidy_program_name(name).empty();
     };
     while (is_version(file_name(folder)) && !may_be_container(system, parent_folder(folder)))
         folder = parent_folder(folder);

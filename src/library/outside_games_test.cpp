@@ -50,6 +50,8 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
     put("C:\\Otter Bay\\1.0.4\\game.pck");
     put("C:\\Fern\\1.0\\linux\\game.x86_64");
     put("C:\\Fern\\1.0\\linux\\game.pck");
+    put("C:\\Many\\[shop.com]\\moss.exe");
+    put("C:\\Many\\[shop.com]\\game.pck");
     put("C:\\Games\\v1.2\\game.x86_64");
     put("C:\\Games\\v1.2\\game.pck");
     put("C:\\Games\\loose.exe");
@@ -76,6 +78,7 @@ TEST_F(OutsideGamesTest, FilesAroundAProgramTellAGame)
              {"C:\\Games\\linux\\fern.x86_64", "C:\\Games\\linux", "Fern"},
              {"C:\\Otter Bay\\1.0.4\\Build-1.0.4-linux.x86_64", "C:\\Otter Bay\\1.0.4", "Otter Bay"},
              {"C:\\Fern\\1.0\\linux\\game.x86_64", "C:\\Fern\\1.0\\linux", "Fern"},
+             {"C:\\Many\\[shop.com]\\moss.exe", "C:\\Many\\[shop.com]", "Moss"},
              {"C:\\Games\\v1.2\\game.x86_64", "C:\\Games\\v1.2", "V1.2"},
              {"C:\\Games\\loose.exe", nullptr, nullptr},
              {"C:\\Plain\\notes.exe", nullptr, nullptr},
