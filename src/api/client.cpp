@@ -40,9 +40,25 @@ std::optional<std::string> host_of(std::string_view address)
 
 // A page for people comes from a firewall or a web front on the way, whatever its status: the service knows
 // of nothing.
-bool is_page(const HttpAnswer& answer)
+bool is_for_people(const HttpAnswer& answer)
 {
     return ascii_lower(answer.header("Content-Type").value_or("")).starts_with("text/html");
+}
+
+// The service's own success may be labelled so, too: many frameworks do that with an "OK", with JSON or with
+// nothing. Of a page that is too long or broke off, nothing may be here.
+bool is_page(const HttpAnswer& answer)
+{
+    auto first_sign = answer.body.find_first_of("<{[\"");
+    bool has_tags = first_sign != answer.body.npos && answer.body[first_sign] == '<';
+    return is_for_people(answer) && (has_tags || answer.came != HttpAnswer::Body::Whole);
+}
+
+// Its framework may say so with a page, but a name and password are what a company's filter asks for.
+bool refuses_session(const HttpAnswer& answer)
+{
+    return answer.status == 401 &&
+           ascii_lower(answer.header("WWW-Authenticate").value_or("bearer")).starts_with("bearer");
 }
 
 std::optional<std::string> message_in(std::string_view body)
@@ -158,7 +174,7 @@ Result<HttpAnswer> ApiClient::exchange(Request request)
         return *std::move(answer);
     if (verdict.error().kind() != Error::Kind::Unpaired)
         return std::unexpected(verdict.error());
-    if (to_service && is_page(*answer))
+    if (to_service && is_for_people(*answer) && !refuses_session(*answer))
         return offline();
     if (request.unauthorized == Unauthorized::IsRejected)
         return rejected(403);

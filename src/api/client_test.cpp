@@ -88,7 +88,8 @@ TEST_F(ApiTest, SignsOutOnceWhenTheServiceRefusesTheSession)
 {
     std::atomic<int> signed_out = 0;
     core->signed_out.listen([&] { ++signed_out; });
-    service->answer("GET /app/refused", "", 401);
+    answer("GET /app/refused",
+           {.status = 401, .headers = {{"Content-Type", "text/html"}}, .body = "<h1>Sign in"});
 
     EXPECT_EQ(text_of(api.send({.unauthorized = Unauthorized::IsRejected, .path = "/app/refused"})),
               "rejected:403");
@@ -101,10 +102,25 @@ TEST_F(ApiTest, SignsOutOnceWhenTheServiceRefusesTheSession)
         return HttpAnswer{.status = 401};
     });
     EXPECT_EQ(text_of(api.send({.unauthorized = Unauthorized::SignsOut, .path = "/app/late"})), "offline");
-    // Something between this PC and the service refuses, with a page for people.
-    answer("GET /app/filtered", {.status = 403, .headers = {{"content-type", "text/HTML; charset=utf-8"}}});
-    for (auto unauthorized : {Unauthorized::SignsOut, Unauthorized::IsRejected})
-        EXPECT_EQ(text_of(api.send({.unauthorized = unauthorized, .path = "/app/filtered"})), "offline");
+    // Something between this PC and the service refuses, or asks for its own sign-in, with a page for people.
+    const std::pair<std::string, std::string> page{"content-type", "text/HTML; charset=utf-8"};
+    const HttpAnswer pages[] = {
+        {.status = 403, .headers = {page}},
+        {.status = 401, .headers = {page, {"WWW-Authenticate", "NTLM"}}, .body = "<h1>Who are you?"},
+        {.status = 200, .headers = {page}, .body = "\xef\xbb\xbf\r\n<!doctype html>"},
+        {.status = 200, .headers = {page}, .came = HttpAnswer::Body::TooLong},
+        {.status = 200, .headers = {page}, .came = HttpAnswer::Body::Cut},
+    };
+    for (const auto& one : pages) {
+        answer("GET /app/filtered", one);
+        for (auto unauthorized : {Unauthorized::SignsOut, Unauthorized::IsRejected})
+            EXPECT_EQ(text_of(api.send({.unauthorized = unauthorized, .path = "/app/filtered"})), "offline");
+    }
+    // Many frameworks label what the service itself answers in the same way.
+    for (auto body : {"", "OK", "{\"text\":\"<3\"}"}) {
+        answer("GET /app/done", {.status = 200, .headers = {page}, .body = body});
+        EXPECT_TRUE(api.send({.unauthorized = Unauthorized::SignsOut, .path = "/app/done"})) << body;
+    }
     EXPECT_TRUE(api.has_token());
     EXPECT_EQ(signed_out, 0);
 
