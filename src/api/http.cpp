@@ -1,6 +1,7 @@
 #include "api/http.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <csignal>
 #include <mutex>
@@ -12,6 +13,7 @@
 #include <netinet/tcp.h>
 
 #include "base/guarded.h"
+#include "base/log.h"
 #include "base/secret.h"
 #include "base/text.h"
 #include "base/thread_name.h"
@@ -82,6 +84,7 @@ public:
         set(CURLOPT_PRIVATE, this);
         set(CURLOPT_PREREQFUNCTION, may_send);
         set(CURLOPT_PREREQDATA, this);
+        set(CURLOPT_ERRORBUFFER, fault.data());
     }
 
     ~Transfer()
@@ -123,6 +126,7 @@ public:
     std::function<void()> on_step;
     std::atomic<std::size_t> received = 0, announced = 0;
     std::atomic<bool> done = false;
+    std::array<char, CURL_ERROR_SIZE> fault{}; // in libcurl's words
 
 private:
     template <class Value>
@@ -404,6 +408,10 @@ private:
         auto kept = stop(transfer);
         if (!kept)
             return;
+        // For the person it is as if nobody answered, though it may be this PC's clock.
+        bool is_refused = code == CURLE_PEER_FAILED_VERIFICATION || code == CURLE_SSL_CACERT_BADFILE;
+        if (is_refused && certificate_fault_ != kept->fault.data())
+            log_warning("{}", certificate_fault_ = kept->fault.data());
         kept->end(code);
         clock_->ring(kept->news);
     }
@@ -434,6 +442,7 @@ private:
     bool ending_ = false;
     CURLM* multi_ = nullptr;           // the thread's; replaced and woken under the lock
     std::vector<TransferPtr> running_; // the thread's
+    std::string certificate_fault_;    // the thread's; the last that was told
     std::thread thread_;
 };
 
