@@ -1,6 +1,7 @@
 #include "connection/session_reports.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "api/client.h"
 #include "base/log.h"
@@ -25,15 +26,17 @@ constexpr Milliseconds shortest_retry = Seconds(30), longest_retry = Seconds(900
 constexpr Milliseconds longest_farewell = Seconds(5);
 constexpr int most_refused = 3;
 
-SessionReport report_of(const PendingSession& session)
+// As if it had ended at `latest`, when it did later.
+SessionReport report_of(const PendingSession& session, std::int64_t latest)
 {
+    auto ahead = std::max<std::int64_t>(session.ended_at - latest, 0);
     return {.activeMinutes = session.active_minutes,
             .clientRef = session.client_ref,
             .displayName = session.name,
-            .endedAt = unix_to_rfc3339_utc(session.ended_at),
+            .endedAt = unix_to_rfc3339_utc(session.ended_at - ahead),
             .externalId = session.external_id,
             .source = std::string(spelling(session.source)),
-            .startedAt = unix_to_rfc3339_utc(session.started_at)};
+            .startedAt = unix_to_rfc3339_utc(session.started_at - ahead)};
 }
 
 }
@@ -82,6 +85,8 @@ void SessionReports::run()
 
 SessionReports::Sent SessionReports::send_all(Milliseconds end)
 {
+    constexpr auto any_time = std::numeric_limits<std::int64_t>::max();
+    auto latest = any_time;
     for (int most = batch, refused = 0;;) {
         auto account = core_.library->account();
         auto sessions = core_.store->pending_sessions(most);
@@ -92,7 +97,7 @@ SessionReports::Sent SessionReports::send_all(Milliseconds end)
         SessionUpload upload{.appVersion = core_.version};
         std::vector<std::int64_t> ids;
         for (const auto& session : *sessions) {
-            upload.sessions.push_back(report_of(session));
+            upload.sessions.push_back(report_of(session, latest));
             ids.push_back(session.id);
         }
         auto sent = core_.api->send(
@@ -104,6 +109,14 @@ SessionReports::Sent SessionReports::send_all(Milliseconds end)
         if (!sent && !std::ranges::count(refusals, sent.error().status())) {
             note(false);
             return Sent::Offline;
+        }
+        // The PC's clock may be ahead of the service's, which takes no play from its future.
+        auto heard_at = core_.api->answered_at();
+        bool is_ahead = std::ranges::any_of(
+            *sessions, [&](const PendingSession& session) { return session.ended_at >= heard_at; });
+        if (!sent && latest == any_time && heard_at != 0 && is_ahead) {
+            latest = heard_at;
+            continue;
         }
         // One of them may be at fault: the others are to arrive.
         if (!sent && ids.size() > 1) {

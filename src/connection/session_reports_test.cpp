@@ -68,7 +68,7 @@ TEST_F(SessionReportsTest, AnHourWithoutTheServiceLosesNothing)
         auto status = statuses[tries.size() % std::size(statuses)];
         if (status == 0)
             return std::nullopt;
-        return HttpAnswer{.status = status, .headers = {{"Content-Type", "text/html"}}};
+        return HttpAnswer{.status = status, .headers = {{"Content-Type", "text/html"}}, .body = "<html>"};
     };
     service->answer("POST /sessions", away);
     play(230);
@@ -87,7 +87,10 @@ TEST_F(SessionReportsTest, AnHourWithoutTheServiceLosesNothing)
         for (const auto& session : sessions)
             arrived.insert(session["clientRef"]);
         sizes.push_back(sessions.size());
-        return sizes.size() == 1 ? std::nullopt : std::optional(HttpAnswer{.status = 204});
+        return sizes.size() == 1
+                   ? std::nullopt
+                   : std::optional(
+                         HttpAnswer{.status = 204, .headers = {{"Content-Type", "text/html"}}, .body = "OK"});
     });
     pass(Seconds(900));
     pass(Seconds(900));
@@ -127,6 +130,22 @@ TEST_F(SessionReportsTest, ARefusedPlayCostsNoOther)
     clock->await_sleepers(1);
     EXPECT_THAT(arrived, testing::ElementsAre("1", "2"));
     EXPECT_EQ(core->store->pending_session_count(), 0);
+}
+
+TEST_F(SessionReportsTest, APlayFromTheServicesFutureCountsAsJustEnded)
+{
+    constexpr auto now = "2023-11-14T22:20:00Z";
+    json told;
+    service->answer("POST /sessions", [&](const HttpRequest& request) {
+        told = read_json(request.body)["sessions"][0];
+        return HttpAnswer{.status = told["endedAt"] > json(now) ? 422 : 204,
+                          .headers = {{"Date", "Tue, 14 Nov 2023 22:20:00 GMT"}}};
+    });
+    play(1);
+    pass(Seconds(5));
+    clock->await_sleepers(1);
+    EXPECT_EQ(told["endedAt"], now);
+    EXPECT_EQ(told["startedAt"], "2023-11-14T22:10:00Z");
 }
 
 // People set the PC's clock ahead, to shorten waits in games.
