@@ -175,8 +175,11 @@ Milliseconds MessageLine::poll()
     cursors_ = {news->cursor, std::max(cursors_->signals, news->signalCursor)};
     bool empty = news->items.empty() && news->signals.empty();
     auto messages = take_messages(std::move(news->items));
+    auto unreadable = unreadable_.exchange({});
     if (is_back)
         core_.emit(events::messages_missed);
+    else if (!unreadable.empty()) // the service may go on refusing one chat, which is to cost no other
+        core_.emit(events::messages_unreadable, unreadable);
     news->typing.resize(std::min(news->typing.size(), most_typing));
     if (!news->typing.empty())
         core_.emit(events::messages_typing, news->typing);

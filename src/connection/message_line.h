@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "base/guarded.h"
 #include "connection/phone_requests.h"
 #include "connection/poll_pause.h"
 #include "core/core.h"
@@ -16,6 +17,9 @@ class MessageLine {
 public:
     explicit MessageLine(Core& core);
     void begin();
+
+    // The chat with them could not be read: it is, once the service has answered here.
+    void read_again(std::string username) { unreadable_.lock()->push_back(std::move(username)); }
 
 private:
     bool tell_about_pc();
@@ -32,6 +36,7 @@ private:
     Core& core_;
     std::mutex telling_; // one after the other, and each says what is set by then
     std::atomic<bool> account_left_ = false;
+    Guarded<std::vector<std::string>> unreadable_;
 
     // Of the loop alone.
     struct Cursors {

@@ -75,6 +75,12 @@ TEST_F(MessageLineTest, OpenChatsHearWhenToReadAgain)
         pass(Seconds(15));
         EXPECT_EQ(hints(), expected);
     }
+    core->connection->messages->read_again("kora");
+    for (const auto& expected : {std::vector{json{"kora"}}, {}}) {
+        pass(Milliseconds(4500));
+        clock->await_sleepers(1);
+        EXPECT_EQ(told("messages:unreadable"), expected);
+    }
 }
 
 // The window says "Offline" until then.

@@ -165,6 +165,7 @@ namespace events {
 inline constexpr Event<std::vector<ChatMessage>> messages_new{"messages:new"};
 inline constexpr Event<> messages_changed{"messages:changed"};
 inline constexpr Event<> messages_missed{"messages:missed"};
+inline constexpr Event<std::vector<std::string>> messages_unreadable{"messages:unreadable"};
 inline constexpr Event<std::vector<std::string>> messages_typing{"messages:typing"};
 inline constexpr Event<> message_toast_update{"message-toast:update"};
 inline constexpr Event<bool> chat_drag{"chat:drag"};

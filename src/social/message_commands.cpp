@@ -1,10 +1,12 @@
 // Direct messages. None leaves this PC unsealed.
 #include <algorithm>
 
+#include "api/interruption.h"
 #include "api/requests.h"
 #include "base/argument.h"
 #include "base/text.h"
 #include "connection/connection.h"
+#include "connection/message_line.h"
 #include "connection/people.h"
 #include "e2e/e2e.h"
 #include "modules/modules.h"
@@ -64,7 +66,10 @@ Result<Conversation> messages_with(Core& core, std::string username, std::option
     TRY(validate_username(username));
     if (before && *before < 1)
         return rejected(400);
-    auto conversation = TRY(api_conversation_get(*core.api, username, before, Unauthorized::SignsOut));
+    auto answer = api_conversation_get(*core.api, username, before, Unauthorized::SignsOut);
+    if (!answer && is_interruption(answer.error()))
+        core.connection->messages->read_again(username);
+    auto conversation = TRY(std::move(answer));
     core.connection->people->remember(conversation.with);
     conversation.items = open_messages(core, username, std::move(conversation.items));
     return conversation;

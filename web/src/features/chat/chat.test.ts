@@ -166,6 +166,13 @@ describe("a conversation", () => {
         expect(await finds(8, 9)).toEqual(["m8", "m9"]);
     });
 
+    it("is read again when its own reading had failed, not when another chat's had", async () => {
+        await open(message(1, "a"));
+        for (const names of [["kora"], ["kora", "sam"]]) native.emit("messages:unreadable", names);
+        await settle();
+        expect(callsOf("messages_with")).toHaveLength(2);
+    });
+
     it("marks as read only what somebody saw", async () => {
         const chat = await open(message(1, "a"));
         await settle(150);

@@ -289,13 +289,15 @@ export function useConversation(username: string, reader: Reader) {
         timers.typing = window.setTimeout(() => (typing.value = false), 6000);
     });
     // Whoever reads further up stays there.
-    listenWhileShown("messages:missed", () => showUnsent(load({ keepEarlier: true })));
+    const catchUp = () => showUnsent(load({ keepEarlier: true }));
+    listenWhileShown("messages:missed", catchUp);
+    listenWhileShown("messages:unreadable", (names) => names.includes(username) && catchUp());
     listenWhileShown("friends:changed", askWhetherOpen);
     listenWhileShown("messages:changed", askWhetherOpen);
     // A chat's window may not ask who is signed in, but hears "unpaired" like any other.
     listenWhileShown("app:changed", async () => {
         const answer = await invoke("friends_activity").catch(String);
-        if (answer === "unpaired" || problem.value) await load();
+        if (answer === "unpaired" || problem.value) await load({ keepEarlier: true });
     });
     onScopeDispose(() => {
         if (timers.keep) keep();
