@@ -121,16 +121,22 @@ Result<> Staging::download_missing(const Advance& advance)
         std::vector<std::string> ids;
         for (const auto* chunk : chunks)
             ids.push_back(chunk->id);
-        const auto addresses =
-            TRY(persist([&] { return fetch_piece_addresses(*core_.api, build_.app, ids, stop_); }));
-        TRY(for_each_in_parallel(core_, chunks.size(), [&](std::size_t index) -> Result<> {
-            auto address = addresses.find(ids[index]);
-            if (address == addresses.end() || !address->second.starts_with("https://"))
-                return said("The service gave no safe address for a piece of the game.");
-            return download_piece(*chunks[index], address->second, advance);
+        const auto addresses = TRY(persist([&] { return addresses_of(ids); }));
+        TRY(for_each_in_parallel(core_, chunks.size(), [&](std::size_t index) {
+            return download_piece(*chunks[index], addresses.at(ids[index]), advance);
         }));
     }
     return {};
+}
+
+Result<std::map<std::string, std::string>> Staging::addresses_of(const std::vector<std::string>& ids) const
+{
+    auto addresses = TRY(fetch_piece_addresses(*core_.api, build_.app, ids, stop_));
+    for (const auto& id : ids)
+        if (auto address = addresses.find(id);
+            address == addresses.end() || !address->second.starts_with("https://"))
+            return said("The service gave no safe address for a piece of the game.");
+    return addresses;
 }
 
 Result<> Staging::assemble_verified_files(const Advance& advance)
@@ -211,8 +217,7 @@ Result<> Staging::check_room() const
     return {};
 }
 
-Result<> Staging::download_piece(const BuildChunk& chunk, const std::string& address,
-                                 const Advance& advance) const
+Result<> Staging::download_piece(const BuildChunk& chunk, std::string address, const Advance& advance) const
 {
     TRY(go_on());
     std::uint64_t counted = 0;
@@ -220,9 +225,18 @@ Result<> Staging::download_piece(const BuildChunk& chunk, const std::string& add
         if (received > counted) // else an earlier try had come that far
             advance(received - std::exchange(counted, received));
     };
-    auto piece = persist([&] {
+    auto fetch = [&] {
         return download(*core_.api,
                         {.from = address, .most_bytes = chunk.stored, .on_progress = count, .stop = stop_});
+    };
+    auto piece = persist([&]() -> Result<Bytes> {
+        auto fetched = fetch();
+        bool is_refused = !fetched && fetched.error().kind() == Error::Kind::Rejected;
+        if (!is_refused || fetched.error().status() == 413)
+            return fetched;
+        // It may be signed for minutes, and hours have gone since the service gave it.
+        address = TRY(addresses_of({chunk.id})).at(chunk.id);
+        return fetch();
     });
     if (!piece && piece.error() == rejected(413).error())
         return damaged_piece();

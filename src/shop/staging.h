@@ -41,8 +41,9 @@ private:
     bool is_on_this_pc(const BuildChunk& chunk, const Places& places);
     std::optional<Bytes> open_kept(const BuildChunk& chunk) const;
     Result<> check_room() const;
-    Result<> download_piece(const BuildChunk& chunk, const std::string& address,
-                            const Advance& advance) const;
+    // By the pieces' ids.
+    Result<std::map<std::string, std::string>> addresses_of(const std::vector<std::string>& ids) const;
+    Result<> download_piece(const BuildChunk& chunk, std::string address, const Advance& advance) const;
     Result<> assemble(const BuildFile& file, const Advance& advance) const;
     void allow_to_run(const BuildFile& file) const;
 
