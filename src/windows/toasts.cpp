@@ -77,7 +77,7 @@ void Toasts::show_friend_playing(FriendPlaying content)
 void Toasts::show_message(MessageToast content)
 {
     bool panel = core_.windows->panel_in_front();
-    if (panel && !content.community)
+    if (panel && !content.community && !content.username.empty())
         return; // it shows the chats itself
     message.set(std::move(content));
     if (panel && !style.copy().over_games)
@@ -95,8 +95,8 @@ void Toasts::message_was_read(std::string_view username)
         });
 }
 
-// The notes below it make room, or move up again. At the screen's lower end, where people drag them too, it
-// grows upwards and takes those above it along.
+// The notes below it make room, or move up again. At the screen's lower end, where people drag them too, all
+// move up as far as the lowest needs.
 void Toasts::fit_message(double height)
 {
     auto note = core_.shell.find(kinds[Message].label);
@@ -104,14 +104,20 @@ void Toasts::fit_message(double height)
         return;
     auto place = note->place();
     auto area = work_area(core_.shell);
-    auto up = std::max(place.y + height - area.y - area.height, 0.0);
+    auto down = [&](const Rect& other) { return other.y > place.y ? height - place.height : 0; };
+    auto end = place.y + height;
+    for (const auto& kind : kinds)
+        if (auto other = core_.shell.find(kind.label)) {
+            auto stands = other->place();
+            end = std::max(end, stands.y + stands.height + down(stands));
+        }
+    auto up = std::max(end - area.y - area.height, 0.0);
     note->resize({place.width, height});
     for (const auto& kind : kinds)
         if (auto other = core_.shell.find(kind.label)) {
             auto stands = other->place();
-            auto down = stands.y > place.y ? height - place.height : 0;
-            if (down != up)
-                other->move({stands.x, stands.y + down - up});
+            if (auto by = down(stands) - up; by != 0)
+                other->move({stands.x, stands.y + by});
         }
 }
 

@@ -121,6 +121,13 @@ TEST_F(ToastsTest, NotesThatWereDraggedToTheLowerEdgeStayOnTheScreen)
     core.toasts->fit_message(200);
     EXPECT_EQ(shell.window("message-toast")->area.y, 1040 - 200);
     EXPECT_EQ(shell.window("call-toast")->area.y, 840 - 180);
+
+    core.toasts->close_call();
+    shell.find("message-toast")->destroy();
+    core.toasts->show_call();
+    core.toasts->show_message({});
+    core.toasts->fit_message(200); // above the call, which somebody wants to answer
+    EXPECT_EQ(shell.window("call-toast")->area.y, 1040 - 192);
 }
 
 TEST_F(ToastsTest, ANoteDoesNotCoverOneThatStayedBelow)
@@ -156,19 +163,22 @@ TEST_F(ToastsTest, AGameThatFillsTheScreenIsNotDisturbedAgainstThePersonsWish)
     EXPECT_EQ(core.toasts->message.copy()->text, "two");
 }
 
-// Which shows the chats itself, but no servers.
-TEST_F(ToastsTest, AServersMessageAloneComesOverThePanel)
+// Which shows the chats itself, but no servers, and nothing that Pexlo says.
+TEST_F(ToastsTest, AFriendsMessageAloneDoesNotComeOverThePanel)
 {
     shell.open({.label = "overlay"}).value()->focus();
-    MessageToast message{.text = "hi"}, of_server = message;
+    MessageToast message{.username = "kora", .text = "hi"}, of_server = message, of_pexlo{.text = "hi"};
     of_server.community = CommunityPlace{};
-    for (bool over_games : {false, true}) {
-        core.toasts->style.set({.over_games = over_games});
-        core.toasts->show_message(message);
-        EXPECT_FALSE(shell.window("message-toast"));
-        core.toasts->show_message(of_server);
-        EXPECT_EQ(shell.window("message-toast") != nullptr, over_games);
-    }
+    for (const auto& other : {of_server, of_pexlo})
+        for (bool over_games : {false, true}) {
+            core.toasts->style.set({.over_games = over_games});
+            core.toasts->show_message(message);
+            EXPECT_FALSE(shell.window("message-toast"));
+            core.toasts->show_message(other);
+            EXPECT_EQ(shell.window("message-toast") != nullptr, over_games);
+            if (auto note = shell.find("message-toast"))
+                note->destroy();
+        }
 }
 
 // Whoever passes by would read it.
