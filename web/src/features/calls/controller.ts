@@ -218,7 +218,11 @@ export class CallController {
     private async prepareConnection(call: Call) {
         const { iceServers, iceTransportPolicy } = await this.adapter.ice();
         if (this.call !== call) return;
-        const connection = this.adapter.connection({ iceServers, iceTransportPolicy, bundlePolicy: "max-bundle" });
+        const connection = this.adapter.connection({
+            iceServers: iceServers ?? [],
+            iceTransportPolicy: iceTransportPolicy ?? "all",
+            bundlePolicy: "max-bundle",
+        });
         call.cleanUps.push(() => connection.close());
         return connection;
     }
