@@ -86,7 +86,7 @@ export const plain = (title) =>
         .replace(/[™®©]/g, "")
         .normalize("NFKD")
         .toLowerCase()
-        .replace(/[^\p{L}\p{N}]/gu, "");
+        .replace(/[\u0300-\u036f\p{Variation_Selector}]|[^\p{L}\p{M}\p{N}]/gu, ""); // in many scripts marks are vowels
 
 function newGame(title) {
     const left = Object.keys(traitWords);

@@ -28,9 +28,12 @@ export function halfRating(value: number | null | undefined) {
     return value ? (value / 2).toFixed(1) : "-";
 }
 
-/** A name reduced to its letters and digits, so that "Star-Fall II" finds "Starfall II". */
+/** A name reduced to its letters and digits, so that "Star-Fall II" finds "Starfall II". Marks are vowels in many scripts. */
 export function nameKey(name: string) {
-    return name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
+    return name
+        .toLowerCase()
+        .normalize("NFC")
+        .replace(/[\u0300-\u036f\p{Variation_Selector}]|[^\p{L}\p{M}\p{N}]/gu, "");
 }
 
 /** A text as people type it when they look for it: "Marvel’s™ Brütal" is "marvels brutal". */

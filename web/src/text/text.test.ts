@@ -63,6 +63,8 @@ it("an age that is looked at grows", async () => {
 it("finds a name however it is written", () => {
     expect(nameKey("Star-Fall II: Ábel's Édition")).toBe(nameKey("starfall ii ábels édition"));
     expect(nameKey("™ -- !")).toBe("");
+    for (const mark of ["\ufe0e", "\ufe0f"]) expect(nameKey(`Quest™${mark}`)).toBe("quest");
+    expect(nameKey("राजा")).not.toBe(nameKey("राजी"));
 });
 
 it("shows this PC's own paths as its file manager does", () => {
