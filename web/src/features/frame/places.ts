@@ -87,7 +87,7 @@ export function findPlaces(places: SidebarPlace[], query: string) {
     const text = query.trim().toLowerCase();
     if (text.length < 2) return places;
     return places.filter(({ label, hint }) => {
-        const words = label.toLowerCase().split(/[\s:&-]+/);
+        const words = [label.toLowerCase(), ...label.toLowerCase().split(/[\s:&-]+/)];
         return words.some((word) => word.startsWith(text)) || (text.length >= 4 && hint.toLowerCase().includes(text));
     });
 }
