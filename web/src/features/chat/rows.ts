@@ -62,11 +62,11 @@ export function sorted(rows: Row[]) {
     const last = newest(rows);
     // One that failed stays where it stood then: what comes later is in sight, unless it is from an earlier day.
     function placeOfLocal({ at, local }: Row) {
-        if (!local!.failed) return Number.MAX_SAFE_INTEGER;
+        if (!local!.failed) return Infinity;
         const since = local!.after === undefined ? Date.parse(at) : new Date(at).setHours(0, 0, 0, 0);
         const earlier = rows.filter((row) => row.seq && Date.parse(row.at) < since);
         const behind = Math.max(local!.after ?? 0, newest(earlier));
-        return behind < last ? behind + 0.5 : Number.MAX_SAFE_INTEGER;
+        return behind < last ? behind + 0.5 : Infinity;
     }
     const places = new Map(rows.map((row) => [row, row.seq || placeOfLocal(row)]));
     const place = (row: Row) => places.get(row)!;
