@@ -49,16 +49,20 @@ bool is_for_people(const HttpAnswer& answer)
 // nothing. Of a page that is too long or broke off, nothing may be here.
 bool is_page(const HttpAnswer& answer)
 {
-    auto first_sign = answer.body.find_first_of("<{[\"");
-    bool has_tags = first_sign != answer.body.npos && answer.body[first_sign] == '<';
-    return is_for_people(answer) && (has_tags || answer.came != HttpAnswer::Body::Whole);
+    auto has_tags = [&] { return answer.body.contains('<') && read_json(answer.body).is_discarded(); };
+    return is_for_people(answer) && (answer.came != HttpAnswer::Body::Whole || has_tags());
 }
 
-// Its framework may say so with a page, but a name and password are what a company's filter asks for.
+// Its framework may say so with a page. A company's filter asks for a name and password.
 bool refuses_session(const HttpAnswer& answer)
 {
-    return answer.status == 401 &&
-           ascii_lower(answer.header("WWW-Authenticate").value_or("bearer")).starts_with("bearer");
+    constexpr std::string_view for_people[] = {"basic", "digest", "negotiate", "ntlm"};
+    auto asks_people = [&](const auto& header) {
+        return equal_ignoring_ascii_case(header.first, "WWW-Authenticate") &&
+               std::ranges::any_of(for_people,
+                                   [&](auto way) { return ascii_lower(header.second).starts_with(way); });
+    };
+    return answer.status == 401 && std::ranges::none_of(answer.headers, asks_people);
 }
 
 std::optional<std::string> message_in(std::string_view body)

@@ -106,8 +106,11 @@ TEST_F(ApiTest, SignsOutOnceWhenTheServiceRefusesTheSession)
     const std::pair<std::string, std::string> page{"content-type", "text/HTML; charset=utf-8"};
     const HttpAnswer pages[] = {
         {.status = 403, .headers = {page}},
-        {.status = 401, .headers = {page, {"WWW-Authenticate", "NTLM"}}, .body = "<h1>Who are you?"},
+        {.status = 401,
+         .headers = {page, {"WWW-Authenticate", "Basic realm=\"Geb\xc3\xa4ude\""}},
+         .body = "<h1>Who are you?"},
         {.status = 200, .headers = {page}, .body = "\xef\xbb\xbf\r\n<!doctype html>"},
+        {.status = 200, .headers = {page}, .body = "Blocked [category 12]. <a href=/why>Why?</a>"},
         {.status = 200, .headers = {page}, .came = HttpAnswer::Body::TooLong},
         {.status = 200, .headers = {page}, .came = HttpAnswer::Body::Cut},
     };
