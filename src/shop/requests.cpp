@@ -49,11 +49,13 @@ Result<std::map<std::string, std::string>> fetch_piece_addresses(ApiClient& api,
                                                                  const std::vector<std::string>& ids,
                                                                  std::stop_token stop)
 {
+    // Of a busy service's 429 the sentence does not count: the download waits and asks again.
+    static constexpr int lasting_refusals[] = {400, 404, 409, 413, 422};
     return api.fetch<std::map<std::string, std::string>>({.unauthorized = Unauthorized::SignsOut,
                                                           .method = "POST",
                                                           .path = app_path(app, "pieces"),
                                                           .body = {{"pieces", ids}},
-                                                          .explained = refusals,
+                                                          .explained = lasting_refusals,
                                                           .stop = stop});
 }
 

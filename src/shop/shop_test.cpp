@@ -145,15 +145,17 @@ TEST(Download, WaitsHalfAnHourForTheService)
         int asked = 0;
         bool broke_off = false;
         http->answer("POST /store/apps/fern/pieces", [&](const HttpRequest&) {
-            return HttpAnswer{.status = 200, .body = ++asked > 1 ? addresses : addresses.substr(0, 9)};
+            if (++asked == 1)
+                return HttpAnswer{.status = 429, .body = R"({"message": "Too many requests."})"};
+            return HttpAnswer{.status = 200, .body = asked > 2 ? addresses : addresses.substr(0, 9)};
         });
         http->answer("GET /piece", [&](const HttpRequest&) -> std::optional<HttpAnswer> {
             if (core.clock->uptime() < away)
                 return std::nullopt;
             // By then the address is no longer good, and the next one only until the line breaks off.
-            if (asked == 3 && !std::exchange(broke_off, true))
+            if (asked == 4 && !std::exchange(broke_off, true))
                 return std::nullopt;
-            if (asked < 4)
+            if (asked < 5)
                 return HttpAnswer{.status = 403};
             return HttpAnswer{.status = 200, .body = "sealed"};
         });
