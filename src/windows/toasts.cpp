@@ -47,7 +47,17 @@ const Toasts::Kind Toasts::kinds[] = {
      .lifetime = [](std::uint64_t seconds) { return seconds + 2; }},
 };
 
+namespace {
+
 constexpr auto style_file = "notification-style.json";
+
+// Cards keep a distance of their own.
+double room_for(double height)
+{
+    return std::max(height - 12, 56.0);
+}
+
+}
 
 Toasts::Toasts(Core& core) : core_(core)
 {
@@ -95,30 +105,41 @@ void Toasts::message_was_read(std::string_view username)
         });
 }
 
-// The notes below it make room, or move up again. At the screen's lower end, where people drag them too, all
-// move up as far as the lowest needs.
 void Toasts::fit_message(double height)
 {
-    auto note = core_.shell.find(kinds[Message].label);
-    if (!note)
-        return;
-    auto place = note->place();
+    if (auto note = core_.shell.find(kinds[Message].label)) {
+        note->resize({note->place().width, height});
+        make_room();
+    }
+}
+
+// In the order in which they stand, each as near to its own place as the others and the screen's end let it.
+void Toasts::make_room()
+{
+    struct Standing {
+        WindowPtr window;
+        Rect place;
+        double y;
+    };
+    std::vector<Standing> notes;
+    for (int i = 0; i < Places; ++i)
+        if (auto window = core_.shell.find(kinds[i].label))
+            notes.push_back({window, window->place(), own_places_[i]});
+    std::ranges::stable_sort(notes, {}, [](const auto& note) { return note.place.y; });
+
     auto area = work_area(core_.shell);
-    auto down = [&](const Rect& other) { return other.y > place.y ? height - place.height : 0; };
-    auto end = place.y + height;
-    for (const auto& kind : kinds)
-        if (auto other = core_.shell.find(kind.label)) {
-            auto stands = other->place();
-            end = std::max(end, stands.y + stands.height + down(stands));
-        }
-    auto up = std::max(end - area.y - area.height, 0.0);
-    note->resize({place.width, height});
-    for (const auto& kind : kinds)
-        if (auto other = core_.shell.find(kind.label)) {
-            auto stands = other->place();
-            if (auto by = down(stands) - up; by != 0)
-                other->move({stands.x, stands.y + by});
-        }
+    auto free = area.y;
+    for (auto& note : notes) {
+        note.y = std::max(note.y, free);
+        free = note.y + room_for(note.place.height);
+    }
+    auto end = area.y + area.height;
+    for (auto& note : notes | std::views::reverse) {
+        auto room = &note == &notes.back() ? note.place.height : room_for(note.place.height);
+        end = note.y = std::max(std::min(note.y, end - room), area.y);
+        if (note.y != note.place.y)
+            note.window->move({note.place.x, note.y});
+    }
 }
 
 void Toasts::show_clip()
@@ -196,10 +217,11 @@ bool Toasts::open_window(const Kind& kind, const std::string& page_query, Flag d
     std::string side;
     if (auto chosen = placement.copy())
         side = chosen->x < 0.5 ? "&side=left" : "&side=right";
+    auto place = position(kind);
     auto opened = core_.shell.open({.label = kind.label,
                                     .page = "index.html?window=" + kind.label + side + page_query,
                                     .size = kind.size,
-                                    .position = position(kind),
+                                    .position = place,
                                     .resizable = false,
                                     .frame = false,
                                     .shadow = false,
@@ -216,6 +238,11 @@ bool Toasts::open_window(const Kind& kind, const std::string& page_query, Flag d
     }
     if (!kind.takes_clicks)
         (*opened)->set_click_through(true);
+    // Where the others stand by now is theirs: they do not go back to where a note has left.
+    for (int i = 0; i < Places; ++i)
+        if (auto window = core_.shell.find(kinds[i].label))
+            own_places_[i] = window == *opened ? place.y : window->place().y;
+    make_room();
     (*opened)->show_without_focus(std::nullopt);
     return true;
 }
@@ -230,7 +257,6 @@ Point Toasts::position(const Kind& kind) const
                  area.y + chosen->y * std::max(area.height - lowest, 0.0)};
     else if (style.copy().left)
         place.x = area.x + side_margin;
-    auto room_for = [](double height) { return std::max(height - 12, 56.0); };
     std::map<double, double> taken; // from where down to where
     for (const auto& open : kinds)
         if (auto window = open.label == kind.label ? nullptr : core_.shell.find(open.label)) {

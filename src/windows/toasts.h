@@ -63,6 +63,7 @@ private:
     void show(Place place, std::string page_query = "");
     bool open_window(const Kind& kind, const std::string& page_query, Flag drawn);
     Point position(const Kind& kind) const;
+    void make_room();
     void watch(Place place, std::uint64_t generation, Flag drawn);
     void show_message_when_clear();
     int screen_state() const; // for the diary
@@ -71,7 +72,8 @@ private:
     Core& core_;
     std::array<std::atomic<std::uint64_t>, Places>
         generations_{}; // which showing of each kind is the present one
-    // Only the window thread touches these two.
+    // Only the window thread touches these three.
+    std::array<double, Places> own_places_{}; // how far down each stands while none needs the room
     std::array<Flag, Places> drawn_;
     std::array<Corner, Places> corners_; // as they were chosen when a note of that kind was shown last
     std::mutex keeping_style_;

@@ -130,6 +130,26 @@ TEST_F(ToastsTest, NotesThatWereDraggedToTheLowerEdgeStayOnTheScreen)
     EXPECT_EQ(shell.window("call-toast")->area.y, 1040 - 192);
 }
 
+// Somebody is about to press its buttons.
+TEST_F(ToastsTest, ACallStaysWhereItRingsWhileLongAndShortMessagesComeAndGo)
+{
+    shell.monitor.work_area = {0, 0, 800, 600};
+    core.toasts->placement.set(Point{1, 1});
+    core.toasts->show_message({});
+    core.toasts->fit_message(242);
+    core.toasts->show_call();
+    auto call = shell.window("call-toast")->area;
+    for (double height : {100, 242, 100, 242}) {
+        core.toasts->fit_message(height);
+        EXPECT_EQ(shell.window("call-toast")->area, call);
+        shell.find("message-toast")->destroy();
+        core.toasts->show_message({});
+        core.toasts->fit_message(242);
+        EXPECT_EQ(shell.window("call-toast")->area, call);
+        EXPECT_EQ(shell.window("message-toast")->area.y, 600 - 242);
+    }
+}
+
 TEST_F(ToastsTest, ANoteDoesNotCoverOneThatStayedBelow)
 {
     core.toasts->show_call();
