@@ -138,7 +138,8 @@ Milliseconds MessageLine::fetch_inbox()
     set_up_keys();
     purge_old_sealed_file_records(core_);
     core_.emit(events::messages_changed);
-    // What came before these cursors is told to nobody.
+    // What came before these cursors is told to nobody: all chats are read.
+    unreadable_.set({});
     core_.emit(events::messages_missed);
     return Milliseconds(0);
 }

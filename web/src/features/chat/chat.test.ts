@@ -173,6 +173,19 @@ describe("a conversation", () => {
         expect(callsOf("messages_with")).toHaveLength(2);
     });
 
+    it("has no gap after a long refusal", async () => {
+        const all = [1, 2, 3, 4, 5].map((seq) => message(seq, ""));
+        const chat = await open(...all.slice(0, 2));
+        native.answers.messages_with = () => Promise.reject("offline");
+        native.emit("messages:missed");
+        await settle();
+        native.emit("messages:new", all.slice(3)); // the third was told to nobody
+        native.answers.messages_with = () => ({ ...conversation(...all.slice(3)), more: true });
+        native.emit("messages:unreadable", ["sam"]);
+        await settle();
+        expect([chat.ids(), chat.more.value]).toEqual([["m4", "m5"], true]);
+    });
+
     it("marks as read only what somebody saw", async () => {
         const chat = await open(message(1, "a"));
         await settle(150);

@@ -66,7 +66,7 @@ export function sorted(rows: Row[]) {
         const since = local!.after === undefined ? Date.parse(at) : new Date(at).setHours(0, 0, 0, 0);
         const earlier = rows.filter((row) => row.seq && Date.parse(row.at) < since);
         const behind = Math.max(local!.after ?? 0, newest(earlier));
-        return behind < last ? behind + 0.5 : Infinity;
+        return behind < last ? behind : Infinity; // of one place, what was written here comes later
     }
     const places = new Map(rows.map((row) => [row, row.seq || placeOfLocal(row)]));
     const place = (row: Row) => places.get(row)!;

@@ -32,10 +32,12 @@ export function useConversation(username: string, reader: Reader) {
     const canMessage = ref(false);
     const more = ref(false);
     const loading = ref(false);
+    const awaited = ref(false); // somebody has asked for what loads
     const problem = ref<string | null>(null);
     const typing = ref(false);
 
     let loads = 0;
+    let wholeTo = 0; // the newest message before which none is missing
     let cameDuringLoad: ChatMessage[] = [];
     let round = keepingRound();
     let unread = false;
@@ -52,6 +54,7 @@ export function useConversation(username: string, reader: Reader) {
         person.value = kept.with;
         canMessage.value = kept.canMessage;
         more.value = kept.more;
+        wholeTo = newest(kept.items);
         rows.value = merged(kept.items, rows.value);
     }
 
@@ -113,11 +116,13 @@ export function useConversation(username: string, reader: Reader) {
     }
 
     /** Takes the service's word for everything that it tells. */
-    async function load({ keepEarlier = false } = {}) {
+    async function load({ keepEarlier = false, quietly = false } = {}) {
         const number = ++loads;
         const roundBefore = keepingRound();
         cameDuringLoad = [];
+        wholeTo = Math.min(wholeTo, newest(rows.value)); // what follows may come behind a gap
         loading.value = true;
+        awaited.value ||= !quietly;
         try {
             const answer = await invoke("messages_with", { username });
             if (number !== loads) return;
@@ -125,10 +130,11 @@ export function useConversation(username: string, reader: Reader) {
             person.value = answer.with;
             canMessage.value = answer.canMessage;
             const [first] = answer.items;
-            const goesOn = keepEarlier && !!first && rows.value.some(({ id }) => id === first.id);
+            const goesOn = keepEarlier && !!first && first.seq <= wholeTo && rows.value.some(({ id }) => id === first.id);
             const earlier = goesOn ? rows.value.filter(({ seq }) => seq > 0 && seq < first.seq) : [];
             if (!earlier.length) more.value = answer.more;
             problem.value = null;
+            wholeTo = Infinity;
             const all = new Map([...cameDuringLoad, ...answer.items].map((message) => [message.id, message]));
             rows.value = merged([...earlier, ...rows.value.filter((row) => row.local)], [...all.values()]);
             unread = true;
@@ -140,7 +146,7 @@ export function useConversation(username: string, reader: Reader) {
             problem.value = gone ? "Nobody on Pexlo has this name any more." : errorText(failure);
             if (failure === "unpaired") forget();
         }
-        loading.value = false;
+        loading.value = awaited.value = false;
     }
 
     /** Whoever could not be written to may have followed again, or a request was accepted. */
@@ -157,7 +163,7 @@ export function useConversation(username: string, reader: Reader) {
         const before = rows.value.find(({ seq }) => seq > 0)?.seq;
         if (loading.value || !more.value || !before) return;
         const number = loads;
-        loading.value = true;
+        loading.value = awaited.value = true;
         try {
             const answer = await invoke("messages_with", { username, before });
             if (number !== loads) return;
@@ -168,7 +174,7 @@ export function useConversation(username: string, reader: Reader) {
             if (number !== loads) return;
             problem.value = errorText(failure);
         }
-        loading.value = false;
+        loading.value = awaited.value = false;
     }
 
     function take(messages: ChatMessage[]) {
@@ -289,7 +295,7 @@ export function useConversation(username: string, reader: Reader) {
         timers.typing = window.setTimeout(() => (typing.value = false), 6000);
     });
     // Whoever reads further up stays there.
-    const catchUp = () => showUnsent(load({ keepEarlier: true }));
+    const catchUp = () => showUnsent(load({ keepEarlier: true, quietly: true }));
     listenWhileShown("messages:missed", catchUp);
     listenWhileShown("messages:unreadable", (names) => names.includes(username) && catchUp());
     listenWhileShown("friends:changed", askWhetherOpen);
@@ -313,7 +319,7 @@ export function useConversation(username: string, reader: Reader) {
         rows,
         canMessage,
         more,
-        loading,
+        awaited,
         problem,
         typing,
         load,
