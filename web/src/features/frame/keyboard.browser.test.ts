@@ -83,3 +83,30 @@ it("leaves no popover behind in the next view", async () => {
     await page.getByRole("heading", { name: "Thornwake", level: 1 }).waitFor();
     expect(await page.getByRole("dialog").count()).toBe(0);
 });
+
+it("closes a panel that Tab leaves, on either side, and goes on beside its button", async () => {
+    const page = await open();
+    const button = page.getByRole("button", { name: "Sort and filter" });
+    for (const key of ["Tab", "Shift+Tab"]) {
+        await button.press("Enter");
+        const panel = page.getByRole("dialog");
+        await panel
+            .locator(":focus")
+            .or(panel.and(page.locator(":focus")))
+            .waitFor();
+        for (let i = 0; i < 40 && (await panel.count()); i++) await page.keyboard.press(key);
+        expect(await panel.count()).toBe(0);
+        expect(await page.locator(":focus").count()).toBe(1);
+    }
+});
+
+it("goes on among the games when one was removed", async () => {
+    const page = await open();
+    const games = page.getByRole("list", { name: "Downloaded" });
+    await games.getByRole("button").first().click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Remove from the library" }).press("Enter");
+    await page.getByRole("button", { name: "Remove", exact: true }).press("Enter");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    await page.keyboard.press("Tab");
+    expect(await games.locator(":focus").count()).toBe(1);
+});
