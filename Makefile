@@ -57,8 +57,8 @@ configure: install
 	    { echo "This build folder came from elsewhere. It begins anew, without its settings." && rm -rf build; }
 	@[ -f build/build.ninja ] || cmake --preset dev >/dev/null
 # An update of the system brings headers with old dates, by which ninja would keep what was compiled of them.
-	@sed -n 's/^PEXLO_COMPILER:.*=\(.*clang.*\)/\1/p' build/CMakeCache.txt | \
-	    xargs -I@ find build -name '*.gch' ! -exec @ -cc1 -x c++ -verify-pch {} \; -delete 2>/dev/null
+	@sed -n 's/^PEXLO_COMPILER:.*=\(.*clang.*\)/\1/p' build/CMakeCache.txt | xargs -d '\n' -I@ \
+	    find build/ -name '*.gch' ! -exec @ -cc1 -x c++ -verify-pch {} \; -delete 2>/dev/null || true
 
 install:
 	@scripts/install.sh
