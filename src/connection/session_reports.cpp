@@ -25,6 +25,8 @@ constexpr Milliseconds shortest_retry = Seconds(30), longest_retry = Seconds(900
 // To a service that refuses one play after the other.
 constexpr Milliseconds longest_farewell = Seconds(5);
 constexpr int most_refused = 3;
+// In seconds, between the clock of a web front, whose answer tells the time, and the service's own.
+constexpr std::int64_t most_apart = 60;
 
 // As if it had ended at `latest`, when it did later.
 SessionReport report_of(const PendingSession& session, std::int64_t latest)
@@ -112,10 +114,11 @@ SessionReports::Sent SessionReports::send_all(Milliseconds end)
         }
         // The PC's clock may be ahead of the service's, which takes no play from its future.
         auto heard_at = core_.api->answered_at();
+        auto surely_past = heard_at - most_apart;
         bool is_ahead = std::ranges::any_of(
-            *sessions, [&](const PendingSession& session) { return session.ended_at >= heard_at; });
+            *sessions, [&](const PendingSession& session) { return session.ended_at > surely_past; });
         if (!sent && latest == any_time && heard_at != 0 && is_ahead) {
-            latest = heard_at;
+            latest = surely_past;
             continue;
         }
         // One of them may be at fault: the others are to arrive.

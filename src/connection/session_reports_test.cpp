@@ -144,8 +144,8 @@ TEST_F(SessionReportsTest, APlayFromTheServicesFutureCountsAsJustEnded)
     play(1);
     pass(Seconds(5));
     clock->await_sleepers(1);
-    EXPECT_EQ(told["endedAt"], now);
-    EXPECT_EQ(told["startedAt"], "2023-11-14T22:10:00Z");
+    EXPECT_EQ(told["endedAt"], "2023-11-14T22:19:00Z");
+    EXPECT_EQ(told["startedAt"], "2023-11-14T22:09:00Z");
 }
 
 // People set the PC's clock ahead, to shorten waits in games.

@@ -46,6 +46,11 @@ export function sought(text: string) {
         .trim();
 }
 
+/** Only the letters and digits of `sought`, for names that people type in any way: "star fall" finds "Star-Fáll". */
+export function soughtLetters(text: string) {
+    return sought(text).replace(/[^\p{L}\p{N}]/gu, "");
+}
+
 /** The program speaks of paths as a game sees them, for whom this PC's own files lie on the drive Z:. */
 export function shownPath(path: string) {
     return /^z:\\/i.test(path) ? path.slice(2).replaceAll("\\", "/") : path;

@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
 import { watchEffect } from "vue";
 import { playtime, sessionAge, shortDuration, timeAgo, tinyDuration } from "./durations";
-import { fileSize, halfRating, nameKey, shownPath } from "./labels";
+import { fileSize, halfRating, nameKey, shownPath, soughtLetters } from "./labels";
 import { coverUrl, scoreColour, siteUrl } from "./pictures";
 import { fnv1a, seededRandom } from "./random";
 
@@ -65,6 +65,7 @@ it("finds a name however it is written", () => {
     expect(nameKey("™ -- !")).toBe("");
     for (const mark of ["\ufe0e", "\ufe0f"]) expect(nameKey(`Quest™${mark}`)).toBe("quest");
     expect(nameKey("राजा")).not.toBe(nameKey("राजी"));
+    expect(soughtLetters("Star-Fall: شَمْس")).toBe(soughtLetters("starfall شمس"));
 });
 
 it("shows this PC's own paths as its file manager does", () => {
