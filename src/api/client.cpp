@@ -49,7 +49,7 @@ bool is_for_people(const HttpAnswer& answer)
 // nothing. Of a page that is too long or broke off, nothing may be here.
 bool is_page(const HttpAnswer& answer)
 {
-    auto has_tags = [&] { return answer.body.contains('<') && read_json(answer.body).is_discarded(); };
+    auto has_tags = [&] { return answer.body.contains('<') && !json::accept(answer.body); };
     return is_for_people(answer) && (answer.came != HttpAnswer::Body::Whole || has_tags());
 }
 

@@ -138,9 +138,8 @@ Milliseconds MessageLine::fetch_inbox()
     set_up_keys();
     purge_old_sealed_file_records(core_);
     core_.emit(events::messages_changed);
-    // What came before these cursors is told to nobody: all chats are read.
-    unreadable_.set({});
-    core_.emit(events::messages_missed);
+    // What came before these cursors is told to nobody.
+    tell_all_chats();
     return Milliseconds(0);
 }
 
@@ -176,11 +175,10 @@ Milliseconds MessageLine::poll()
     cursors_ = {news->cursor, std::max(cursors_->signals, news->signalCursor)};
     bool empty = news->items.empty() && news->signals.empty();
     auto messages = take_messages(std::move(news->items));
-    auto unreadable = unreadable_.exchange({});
     if (is_back)
-        core_.emit(events::messages_missed);
-    else if (!unreadable.empty()) // the service may go on refusing one chat, which is to cost no other
-        core_.emit(events::messages_unreadable, unreadable);
+        tell_all_chats();
+    else
+        tell_unreadable_chats();
     news->typing.resize(std::min(news->typing.size(), most_typing));
     if (!news->typing.empty())
         core_.emit(events::messages_typing, news->typing);
@@ -191,6 +189,24 @@ Milliseconds MessageLine::poll()
     if (empty && e2e_setup_awaits_service(core_))
         set_up_keys();
     return empty ? pause_after_nothing(core_.clock->uptime() - started) : Milliseconds(0);
+}
+
+void MessageLine::tell_all_chats()
+{
+    unreadable_.set({});
+    core_.emit(events::messages_missed);
+}
+
+// The service may go on refusing one chat, which is to cost no other: it is not tried with each of their
+// messages.
+void MessageLine::tell_unreadable_chats()
+{
+    auto now = core_.clock->uptime();
+    auto chats = now < next_reading_ ? std::vector<std::string>() : unreadable_.exchange({});
+    if (chats.empty())
+        return;
+    next_reading_ = now + Seconds(5);
+    core_.emit(events::messages_unreadable, chats);
 }
 
 std::vector<ChatMessage> MessageLine::take_messages(std::vector<ChatMessage> messages)

@@ -30,6 +30,8 @@ private:
     bool note_answer();
     void set_up_keys();
     Milliseconds poll();
+    void tell_all_chats(); // to read again
+    void tell_unreadable_chats();
     std::vector<ChatMessage> take_messages(std::vector<ChatMessage> messages); // gives them opened
     void take_signals(std::vector<CallSignal> signals);
 
@@ -43,6 +45,7 @@ private:
         std::int64_t messages = 0, signals = 0;
     };
     std::optional<Cursors> cursors_; // none before an account's first answer
+    Milliseconds next_reading_{0};   // of unreadable chats, by the uptime
     PollPause pause_;
     int reports_ = 0; // of this PC, that the service did not hear
     PhoneRequests phone_;

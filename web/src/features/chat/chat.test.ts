@@ -173,17 +173,19 @@ describe("a conversation", () => {
         expect(callsOf("messages_with")).toHaveLength(2);
     });
 
-    it("has no gap after a long refusal", async () => {
-        const all = [1, 2, 3, 4, 5].map((seq) => message(seq, ""));
-        const chat = await open(...all.slice(0, 2));
+    it("has no gap between what was kept and what came while it could not be read, now or the next time", async () => {
+        await keepConversation("sam", conversation(message(1, ""), message(2, "")), keepingRound());
         native.answers.messages_with = () => Promise.reject("offline");
-        native.emit("messages:missed");
+        const chat = scope.run(() => useConversation("sam", { looks: () => looks, came() {} }))!;
         await settle();
-        native.emit("messages:new", all.slice(3)); // the third was told to nobody
-        native.answers.messages_with = () => ({ ...conversation(...all.slice(3)), more: true });
+        native.emit("messages:new", [message(4, ""), message(5, "")]); // the third came before
+        await settle(2000);
+        expect(chat.rows.value.map(({ id }) => id)).toEqual(["m1", "m2", "m4", "m5"]);
+        expect((await keptConversation("sam"))!.items).toHaveLength(2);
+        native.answers.messages_with = () => ({ ...conversation(message(4, ""), message(5, "")), more: true });
         native.emit("messages:unreadable", ["sam"]);
         await settle();
-        expect([chat.ids(), chat.more.value]).toEqual([["m4", "m5"], true]);
+        expect([chat.rows.value.map(({ id }) => id), chat.more.value]).toEqual([["m4", "m5"], true]);
     });
 
     it("marks as read only what somebody saw", async () => {

@@ -32,12 +32,11 @@ export function useConversation(username: string, reader: Reader) {
     const canMessage = ref(false);
     const more = ref(false);
     const loading = ref(false);
-    const awaited = ref(false); // somebody has asked for what loads
     const problem = ref<string | null>(null);
     const typing = ref(false);
 
     let loads = 0;
-    let wholeTo = 0; // the newest message before which none is missing
+    let wholeTo = 0; // what came after this message may stand behind a gap, until the chat was read
     let cameDuringLoad: ChatMessage[] = [];
     let round = keepingRound();
     let unread = false;
@@ -116,13 +115,11 @@ export function useConversation(username: string, reader: Reader) {
     }
 
     /** Takes the service's word for everything that it tells. */
-    async function load({ keepEarlier = false, quietly = false } = {}) {
+    async function load({ keepEarlier = false } = {}) {
         const number = ++loads;
         const roundBefore = keepingRound();
         cameDuringLoad = [];
-        wholeTo = Math.min(wholeTo, newest(rows.value)); // what follows may come behind a gap
         loading.value = true;
-        awaited.value ||= !quietly;
         try {
             const answer = await invoke("messages_with", { username });
             if (number !== loads) return;
@@ -146,7 +143,7 @@ export function useConversation(username: string, reader: Reader) {
             problem.value = gone ? "Nobody on Pexlo has this name any more." : errorText(failure);
             if (failure === "unpaired") forget();
         }
-        loading.value = awaited.value = false;
+        loading.value = false;
     }
 
     /** Whoever could not be written to may have followed again, or a request was accepted. */
@@ -163,7 +160,7 @@ export function useConversation(username: string, reader: Reader) {
         const before = rows.value.find(({ seq }) => seq > 0)?.seq;
         if (loading.value || !more.value || !before) return;
         const number = loads;
-        loading.value = awaited.value = true;
+        loading.value = true;
         try {
             const answer = await invoke("messages_with", { username, before });
             if (number !== loads) return;
@@ -174,7 +171,7 @@ export function useConversation(username: string, reader: Reader) {
             if (number !== loads) return;
             problem.value = errorText(failure);
         }
-        loading.value = awaited.value = false;
+        loading.value = false;
     }
 
     function take(messages: ChatMessage[]) {
@@ -273,7 +270,7 @@ export function useConversation(username: string, reader: Reader) {
 
     function keep() {
         timers.keep = 0;
-        if (!person.value || loading.value) return;
+        if (!person.value || loading.value || wholeTo < Infinity) return;
         const conversation = { with: person.value, items: rows.value, more: more.value, canMessage: canMessage.value };
         void keepConversation(username, conversation, round);
     }
@@ -295,7 +292,7 @@ export function useConversation(username: string, reader: Reader) {
         timers.typing = window.setTimeout(() => (typing.value = false), 6000);
     });
     // Whoever reads further up stays there.
-    const catchUp = () => showUnsent(load({ keepEarlier: true, quietly: true }));
+    const catchUp = () => showUnsent(load({ keepEarlier: true }));
     listenWhileShown("messages:missed", catchUp);
     listenWhileShown("messages:unreadable", (names) => names.includes(username) && catchUp());
     listenWhileShown("friends:changed", askWhetherOpen);
@@ -319,7 +316,7 @@ export function useConversation(username: string, reader: Reader) {
         rows,
         canMessage,
         more,
-        awaited,
+        loading,
         problem,
         typing,
         load,

@@ -96,7 +96,7 @@ it("closes a panel that Tab leaves, on either side, and goes on beside its butto
             .waitFor();
         for (let i = 0; i < 40 && (await panel.count()); i++) await page.keyboard.press(key);
         expect(await panel.count()).toBe(0);
-        expect(await page.locator(":focus").count()).toBe(1);
+        expect(await button.and(page.locator(":focus")).count()).toBe(1);
     }
 });
 
