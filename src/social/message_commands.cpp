@@ -67,7 +67,7 @@ Result<Conversation> messages_with(Core& core, std::string username, std::option
     if (before && *before < 1)
         return rejected(400);
     auto answer = api_conversation_get(*core.api, username, before, Unauthorized::SignsOut);
-    if (!answer && is_interruption(answer.error()))
+    if (!answer && !before && is_interruption(answer.error()))
         core.connection->messages->read_again(username);
     auto conversation = TRY(std::move(answer));
     core.connection->people->remember(conversation.with);

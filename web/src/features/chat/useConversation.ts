@@ -36,7 +36,7 @@ export function useConversation(username: string, reader: Reader) {
     const typing = ref(false);
 
     let loads = 0;
-    let wholeTo = 0; // what came after this message may stand behind a gap, until the chat was read
+    let wasRead = false; // until then there may be gaps between what was kept and what came since
     let cameDuringLoad: ChatMessage[] = [];
     let round = keepingRound();
     let unread = false;
@@ -53,7 +53,6 @@ export function useConversation(username: string, reader: Reader) {
         person.value = kept.with;
         canMessage.value = kept.canMessage;
         more.value = kept.more;
-        wholeTo = newest(kept.items);
         rows.value = merged(kept.items, rows.value);
     }
 
@@ -127,11 +126,11 @@ export function useConversation(username: string, reader: Reader) {
             person.value = answer.with;
             canMessage.value = answer.canMessage;
             const [first] = answer.items;
-            const goesOn = keepEarlier && !!first && first.seq <= wholeTo && rows.value.some(({ id }) => id === first.id);
+            const goesOn = keepEarlier && wasRead && !!first && rows.value.some(({ id }) => id === first.id);
             const earlier = goesOn ? rows.value.filter(({ seq }) => seq > 0 && seq < first.seq) : [];
             if (!earlier.length) more.value = answer.more;
             problem.value = null;
-            wholeTo = Infinity;
+            wasRead = true;
             const all = new Map([...cameDuringLoad, ...answer.items].map((message) => [message.id, message]));
             rows.value = merged([...earlier, ...rows.value.filter((row) => row.local)], [...all.values()]);
             unread = true;
@@ -270,7 +269,7 @@ export function useConversation(username: string, reader: Reader) {
 
     function keep() {
         timers.keep = 0;
-        if (!person.value || loading.value || wholeTo < Infinity) return;
+        if (!person.value || loading.value) return;
         const conversation = { with: person.value, items: rows.value, more: more.value, canMessage: canMessage.value };
         void keepConversation(username, conversation, round);
     }
