@@ -187,6 +187,21 @@ describe("a conversation", () => {
         expect([chat.rows.value.map(({ id }) => id), chat.more.value]).toEqual([["m4", "m5"], true]);
     });
 
+    it("leaves what is read further up after a failed reading", async () => {
+        await keepConversation("sam", { ...conversation(message(3, ""), message(4, "")), more: true }, keepingRound());
+        native.answers.messages_with = () => Promise.reject("offline");
+        const chat = scope.run(() => useConversation("sam", { looks: () => looks, came() {} }))!;
+        await settle();
+        native.answers.messages_with = ({ before }: { before?: number }) =>
+            before
+                ? conversation(message(1, ""), message(2, ""))
+                : { ...conversation(message(3, ""), message(4, "")), more: true };
+        await chat.loadOlder();
+        native.emit("messages:missed");
+        await settle();
+        expect(chat.rows.value.map(({ id }) => id)).toEqual(["m1", "m2", "m3", "m4"]);
+    });
+
     it("marks as read only what somebody saw", async () => {
         const chat = await open(message(1, "a"));
         await settle(150);
