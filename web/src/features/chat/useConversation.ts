@@ -156,8 +156,7 @@ export function useConversation(username: string, reader: Reader) {
     }
 
     async function loadOlder() {
-        if (loading.value || !more.value) return;
-        if (!wasRead) await load({ keepEarlier: true }); // later it would take away what is being read
+        if (!wasRead && !loading.value) await load({ keepEarlier: true }); // later it would take away what is being read
         const before = rows.value.find(({ seq }) => seq > 0)?.seq;
         if (!wasRead || loading.value || !more.value || !before) return;
         const number = loads;
