@@ -72,17 +72,22 @@ void Autofill::poll()
         return;
     }
     auto offer = offer_.copy();
+    // With the offer's own window in front, the form is only behind it. Whoever types the master password
+    // there would type the rest into that form if the window went, as for Steam's.
+    if (offer && core_.system.desktop->foreground_process() == core_.system.processes->own()) {
+        misses_ = 0;
+        return;
+    }
     // Looking may take seconds, in which it may have been switched off.
     if (!form || !is_on()) {
-        // With the offer's own window in front, the form is only behind it.
-        bool ours = offer && core_.system.desktop->foreground_process() == core_.system.processes->own();
-        misses_ = offer && !ours ? misses_ + 1 : 0;
+        misses_ = offer ? misses_ + 1 : 0;
         if (misses_ >= misses_that_end_an_offer)
             withdraw();
         return;
     }
     misses_ = 0;
-    if (!offer || offer->host != form->host) {
+    // A site may open its sign-in in a window of its own: the page behind it is another.
+    if (!offer || offer->host != form->host || offer->window != form->window) {
         withdraw();
         offer = Offer{form->host, form->window};
         offer_.set(offer);

@@ -81,15 +81,24 @@ public:
     {
         if (!typist_)
             typist_ = system_.input->begin_typing();
-        // The slow question first, so that the answer to the other is fresh.
-        bool placed = !in_place || in_place();
-        if (!front())
-            return said("Another window came to the front, so nothing more was typed.");
-        if (!placed)
-            return said(not_taken);
-        if (!typist_ || !keys(*typist_))
-            return said("The system would not let Pexlo type.");
-        return {};
+        for (int tries = 0; typist_ && tries < 20; ++tries) {
+            // Alt+Tab brings another window to the front when Alt is let go: only then is it known where keys
+            // go.
+            bool free = typist_->is_free();
+            // The slow question first, so that the answer to the other is fresh.
+            bool placed = !in_place || in_place();
+            if (!front())
+                return said("Another window came to the front, so nothing more was typed.");
+            if (!placed)
+                return said(not_taken);
+            if (free && typist_->is_free()) {
+                if (keys(*typist_))
+                    return {};
+                break;
+            }
+            TRY(pause(100));
+        }
+        return said("The system would not let Pexlo type.");
     }
 
     // In the place of what the field holds.
@@ -170,7 +179,10 @@ private:
 
     Result<> type_into(const PageElement& element, std::string_view text)
     {
-        return keyboard_.type(text, [&] { return view_.has_focus(element); });
+        // A page that has just left still names its field for a while, but the browser's own bar has changed.
+        return keyboard_.type(text, [&, address = view_.address()] {
+            return view_.has_focus(element) && view_.address() == address;
+        });
     }
 
     Result<> set_field_text(const PageElement& field, std::string_view text)

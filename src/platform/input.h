@@ -12,6 +12,10 @@ class Typist {
 public:
     virtual ~Typist() = default;
 
+    // Not while somebody holds Shift, Ctrl or Alt, nor while a launcher, a menu or a lock screen has the
+    // keyboard.
+    virtual bool is_free() = 0;
+
     // Each is false when the keys were not sent.
     virtual bool type(char32_t character) = 0;
     virtual bool select_all() = 0;

@@ -36,6 +36,7 @@ private:
     struct FakeTypist final : Typist {
         explicit FakeTypist(FakeInput& input) : input(input) {}
 
+        bool is_free() override { return true; }
         bool type(char32_t character) override
         {
             std::string text;

@@ -37,6 +37,8 @@ public:
         // The server changes to a keyboard's own layout at its first key, and ours is a keyboard of its own.
         if (!unused_.empty() && !(strike({unused_.front().key}) && read_layout()))
             return false;
+        xcb_create_window(server_.connection(), 0, never_shown_, server_.screen().root, 0, 0, 1, 1, 0,
+                          XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
         auto state = keyboard_state(server_);
         caps_lock_ = state && (state->lockedMods & XCB_MOD_MASK_LOCK);
         if (caps_lock_)
@@ -54,6 +56,16 @@ public:
         if (caps_lock_)
             set_caps_lock(true);
         arrived();
+    }
+
+    bool is_free() override
+    {
+        auto state = keyboard_state(server_);
+        // Such a window never gets the keyboard, but learns whether another has taken it.
+        auto grab = server_.ask(xcb_grab_keyboard, xcb_grab_keyboard_reply, false, never_shown_,
+                                XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+        return state && (state->baseMods | state->latchedMods) == 0 && grab &&
+               grab->status != XCB_GRAB_STATUS_ALREADY_GRABBED;
     }
 
     bool type(char32_t character) override
@@ -204,6 +216,7 @@ private:
     bool arrived() const { return server_.ask(xcb_get_input_focus, xcb_get_input_focus_reply) != nullptr; }
 
     XServer server_;
+    const xcb_window_t never_shown_ = xcb_generate_id(server_.connection());
     Counted<xkb_keymap> layout_;
     std::vector<UnusedKey> unused_;
     bool caps_lock_ = false; // was on
