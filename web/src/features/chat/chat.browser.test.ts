@@ -54,6 +54,26 @@ it("leaves as much room between what different people wrote as was chosen", asyn
     expect(rooms).toEqual([...new Set(rooms)].sort((a, b) => a - b));
 });
 
+it("accepts no new keys by the spaces of the next message", async () => {
+    const page = await chat("u=theo");
+    await page.getByRole("button", { name: "Review" }).click();
+    await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
+    await page.keyboard.type("are you still there");
+    expect(await page.getByRole("textbox").inputValue()).toBe("are you still there");
+    await page.getByRole("button", { name: "Review" }).waitFor();
+});
+
+it("takes away one file after the other by quick presses at one spot", async () => {
+    const page = await chat("u=mika");
+    const remove = page.getByRole("button", { name: "Remove notes.txt" });
+    for (const count of [1, 2]) {
+        await page.getByRole("button", { name: "Attach files" }).click();
+        await expect.poll(() => remove.count()).toBe(count);
+    }
+    await remove.first().dblclick();
+    await expect.poll(() => remove.count()).toBe(0);
+});
+
 it("underlines links only where that is wanted", async () => {
     const page = await chat("u=mika");
     const link = page.getByRole("link").first();
@@ -73,6 +93,8 @@ it("opens a picture from edge to edge, and tells above the composer what was sav
     await expect.poll(async () => (await picture.boundingBox())?.width).toBe(400);
     expect(await barriers(page)).toEqual([]);
     await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
+    await page.keyboard.type("what a fox");
+    expect(await page.getByRole("textbox").inputValue()).toBe("what a fox");
 
     const told = page.waitForFunction(() => {
         const [notice, composer] = [".notice", ".composer"].map((one) => document.querySelector(one)?.getBoundingClientRect());
