@@ -15,6 +15,7 @@ if (!isMain) document.querySelector("#app")!.replaceChildren();
 
 await connect();
 keepContextMenuToFields();
+keepDoubleClicksTogether();
 if (isMain || view?.prefs) startPrefs(isMain, view?.room);
 else followColoursAndMotion();
 if (isMain || view?.rest) startRest();
@@ -30,4 +31,25 @@ function keepContextMenuToFields() {
         const target = event.target as Element | null;
         if (!target?.closest("input, textarea, [contenteditable=''], [contenteditable=true]")) event.preventDefault();
     });
+}
+
+// The second press of a double click often meets what came by the first: stars that rate, or another's "Sign out".
+function keepDoubleClicksTogether() {
+    const partOf = ({ target }: Event) => {
+        const pressed = target as Element;
+        // What goes along with a message is removed by quick presses at one spot.
+        return pressed.closest("label, .along") ?? pressed.closest("button, a, input, [role]") ?? pressed;
+    };
+    let first: EventTarget | null = null;
+    addEventListener("keydown", () => (first = null), true); // what comes after a key is a press of its own
+    addEventListener(
+        "click",
+        (event) => {
+            if (event.detail === 1) first = partOf(event);
+            if (event.detail < 2 || !first || partOf(event) === first) return;
+            event.preventDefault();
+            event.stopImmediatePropagation();
+        },
+        true,
+    );
 }

@@ -26,6 +26,13 @@ it("shuts nobody out of any page, and finds room for larger text", async () => {
     }
 }, 240_000);
 
+it("goes on asking whoever presses twice", async () => {
+    const page = await open();
+    await openPage(page, "Devices");
+    await page.getByRole("button", { name: "Unlink this PC" }).dblclick();
+    await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click({ timeout: 5000 });
+});
+
 it("takes a key by pressing it, and keeps it", async () => {
     const page = await open();
     await openPage(page, "Key bindings");
