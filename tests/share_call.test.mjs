@@ -11,7 +11,7 @@ import { until } from "./driver.mjs";
 import { readCard, showCard } from "./share/card.mjs";
 import { openBrowser } from "./vault.mjs";
 
-const [CARD, HERS, KORAS] = [1000, 1600, 2500];
+const [CARD, HERS, STREAMED, KORAS, MIRAS] = [1000, 1600, 2000, 2500, 3500];
 let service, mira, kora, sharing, watching, card;
 
 before(async () => {
@@ -105,9 +105,22 @@ test("the key brings the window up with the chooser; the call's voices do not co
     assert.equal(await hidden, false);
     await mira.desk.run("xdotool", ["key", "F8"]);
     await until(() => sharing.evaluate("!document.hidden && document.hasFocus()"), "the call's window in front");
+    const voice = mira.hum(MIRAS); // through a program, as who changes the voice
+    for (const module of [
+        "module-null-sink sink_name=game",
+        "module-loopback source=game.monitor sink=speakers",
+        "module-remap-source master=game.monitor source_name=stream",
+    ])
+        await mira.desk.run("pactl", ["load-module", ...module.split(" ")]);
+    const streamed = mira.hum(STREAMED, "game");
     await choose("Screen 1");
-    await Promise.all([mira.hears(KORAS), kora.hears(CARD)]);
+    await Promise.all([mira.hears(KORAS), kora.hears(CARD), kora.hears(MIRAS), kora.hears(STREAMED)]);
     await kora.hearsNo(KORAS);
+    await press(sharing, "Mute");
+    await kora.hearsNo(MIRAS);
+    await press(sharing, "Unmute");
+    voice.kill();
+    streamed.kill();
     await stop();
 });
 

@@ -122,15 +122,16 @@ std::vector<PlayedStream> SoundServer::played_streams()
 {
     struct Answer {
         const std::map<std::uint32_t, ProcessId>& known;
+        const std::set<std::uint32_t> unheard;
         std::vector<PlayedStream> streams;
-    } answer{players_, {}};
+    } answer{players_, ways_to_microphones(), {}};
     auto note = [](pa_context*, const pa_sink_input_info* info, int, void* to) {
         // A stream of no process is the server's own: it passes on what others play.
         const char* told = info ? pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_ID) : nullptr;
-        if (!told)
+        auto& [known, unheard, streams] = *static_cast<Answer*>(to);
+        if (!told || unheard.contains(info->sink))
             return;
         const char* program = pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_BINARY);
-        auto& [known, streams] = *static_cast<Answer*>(to);
         auto player = known.find(info->index);
         streams.push_back(
             {info->index, player == known.end() ? process_here(told, program ? program : "") : player->second,
@@ -141,6 +142,46 @@ std::vector<PlayedStream> SoundServer::played_streams()
     for (const auto& stream : answer.streams)
         players_.emplace(stream.index, stream.process);
     return std::move(answer.streams);
+}
+
+// Of a voice changer, say: what it plays there comes out of a microphone, which may be muted in a call. What
+// the speakers play as well is heard all the same, as a game that is also streamed. The modules tell, for
+// PipeWire names no microphone's master.
+std::set<std::uint32_t> SoundServer::ways_to_microphones()
+{
+    struct Answer {
+        const std::optional<std::string> speakers;
+        std::map<std::uint32_t, std::uint32_t> sinks,
+            recorded;                                 // by their monitor; by the module that records
+        std::set<std::uint32_t> microphones, players; // the modules that are one
+    } answer{monitor(), {}, {}, {}, {}};
+    auto note_source = [](pa_context*, const pa_source_info* info, int, void* to) {
+        auto& all = *static_cast<Answer*>(to);
+        if (info && info->monitor_of_sink == PA_INVALID_INDEX)
+            all.microphones.insert(info->owner_module);
+        else if (info && info->name != all.speakers)
+            all.sinks.emplace(info->index, info->monitor_of_sink);
+    };
+    auto note_recording = [](pa_context*, const pa_source_output_info* info, int, void* to) {
+        auto& all = *static_cast<Answer*>(to);
+        if (info && info->owner_module != PA_INVALID_INDEX && all.sinks.contains(info->source))
+            all.recorded.emplace(info->owner_module, all.sinks[info->source]);
+    };
+    auto note_player = [](pa_context*, const pa_sink_input_info* info, int, void* to) {
+        if (info)
+            static_cast<Answer*>(to)->players.insert(info->owner_module);
+    };
+    await(pa_context_get_source_info_list(context_, note_source, &answer));
+    await(pa_context_get_source_output_info_list(context_, note_recording, &answer));
+    await(pa_context_get_sink_input_info_list(context_, note_player, &answer));
+    std::set<std::uint32_t> ways;
+    for (auto [module, sink] : answer.recorded)
+        if (answer.microphones.contains(module))
+            ways.insert(sink);
+    for (auto [module, sink] : answer.recorded)
+        if (answer.players.contains(module) && !answer.microphones.contains(module))
+            ways.erase(sink);
+    return ways;
 }
 
 std::optional<std::string> SoundServer::monitor()

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -55,6 +56,7 @@ public:
 private:
     SoundServer() = default;
     int run_once(Milliseconds time);
+    std::set<std::uint32_t> ways_to_microphones();
     void await(pa_operation* asking);
 
     pa_mainloop* loop_ = pa_mainloop_new();

@@ -112,8 +112,9 @@ export function useCall(username: string, start: string | null, adapter = progra
         else controller.hangup();
     }
 
+    /** Also before the other side hears: whoever presses it while the call connects is not heard then. */
     function toggleMute() {
-        if (state.phase !== "connected") return;
+        if (state.phase === "idle" || state.phase === "ringing") return;
         controller.setMuted(!state.muted);
         void playSound(state.muted ? "mute" : "unmute");
     }
