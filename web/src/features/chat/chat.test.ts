@@ -202,6 +202,27 @@ describe("a conversation", () => {
         expect(chat.rows.value.map(({ id }) => id)).toEqual(["m1", "m2", "m3", "m4"]);
     });
 
+    it("leaves what is read further up when its first good reading comes late", async () => {
+        await keepConversation("sam", conversation(...[1, 2, 3, 4].map((seq) => message(seq, ""))), keepingRound());
+        native.answers.messages_with = () => Promise.reject("offline");
+        const chat = scope.run(() => useConversation("sam", { looks: () => looks, came() {} }))!;
+        await settle();
+        native.answers.messages_with = () => ({ ...conversation(message(4, ""), message(5, "")), more: true });
+        native.emit("messages:missed");
+        await settle();
+        expect(chat.rows.value.map(({ id }) => id)).toEqual(["m1", "m2", "m3", "m4", "m5"]);
+    });
+
+    it("marks nothing as read before it was read, and is not tried with each message of others", async () => {
+        native.answers.messages_with = () => Promise.reject("offline");
+        scope.run(() => useConversation("sam", { looks: () => looks, came() {} }));
+        await settle();
+        native.emit("messages:new", [message(2, "b")]);
+        native.emit("messages:changed");
+        await settle(150);
+        expect([callsOf("message_read").length, callsOf("messages_with").length]).toEqual([0, 1]);
+    });
+
     it("marks as read only what somebody saw", async () => {
         const chat = await open(message(1, "a"));
         await settle(150);

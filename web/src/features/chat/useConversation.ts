@@ -37,6 +37,7 @@ export function useConversation(username: string, reader: Reader) {
 
     let loads = 0;
     let wasRead = false; // until then there may be gaps between what was kept and what came since
+    let keptTo = 0; // the newest message of what was kept
     let cameDuringLoad: ChatMessage[] = [];
     let round = keepingRound();
     let unread = false;
@@ -53,6 +54,7 @@ export function useConversation(username: string, reader: Reader) {
         person.value = kept.with;
         canMessage.value = kept.canMessage;
         more.value = kept.more;
+        keptTo = newest(kept.items);
         rows.value = merged(kept.items, rows.value);
     }
 
@@ -126,7 +128,8 @@ export function useConversation(username: string, reader: Reader) {
             person.value = answer.with;
             canMessage.value = answer.canMessage;
             const [first] = answer.items;
-            const goesOn = keepEarlier && wasRead && !!first && rows.value.some(({ id }) => id === first.id);
+            const hasGap = !wasRead && (first?.seq ?? 0) > keptTo;
+            const goesOn = keepEarlier && !hasGap && !!first && rows.value.some(({ id }) => id === first.id);
             const earlier = goesOn ? rows.value.filter(({ seq }) => seq > 0 && seq < first.seq) : [];
             if (!earlier.length) more.value = answer.more;
             problem.value = null;
@@ -147,7 +150,7 @@ export function useConversation(username: string, reader: Reader) {
 
     /** Whoever could not be written to may have followed again, or a request was accepted. */
     async function askWhetherOpen() {
-        if (canMessage.value || asking || loading.value) return;
+        if (canMessage.value || asking || loading.value || !wasRead) return;
         asking = true;
         const number = loads;
         const answer = await invoke("messages_with", { username }).catch(() => null);
@@ -189,7 +192,7 @@ export function useConversation(username: string, reader: Reader) {
 
     /** Tells the service, when there is something to tell. */
     function markRead() {
-        if (!unread) return;
+        if (!unread || !wasRead) return; // some may not stand here yet
         clearTimeout(timers.read);
         timers.read = window.setTimeout(() => {
             unread = false;
@@ -270,7 +273,7 @@ export function useConversation(username: string, reader: Reader) {
 
     function keep() {
         timers.keep = 0;
-        if (!person.value || loading.value) return;
+        if (!person.value || loading.value || !wasRead) return;
         const conversation = { with: person.value, items: rows.value, more: more.value, canMessage: canMessage.value };
         void keepConversation(username, conversation, round);
     }
