@@ -106,6 +106,8 @@ TEST(KeptRecords, ReadWhatEarlierVersionsWrote)
         {"the link's preferences", reread<LinkPrefs>,
          R"({"enabled":false,"source":{"kind":"window","app":"game.exe",
             "title":"Drumlin"},"quality":"low","pointer":true,"sound":false})"},
+        {"the link's preferences, with a monitor by its name", reread<LinkPrefs>,
+         R"({"source":{"kind":"screen","n":1},"monitorName":"HDMI-1"})"},
         {"modules/installed.json", reread<std::map<std::string, InstalledModule>>,
          R"({"vault":{"version":"1.2.0",
             "name":"Vault","icon":"lock","needs":["vault"],"installedAt":"2026-01-01T00:00:00Z","staff":true}})"},

@@ -93,7 +93,7 @@ Result<> link_show_phone(Core& core)
 {
     auto identity = TRY(confirmed_e2e_keys(core));
     TRY(core.link->make_reachable());
-    auto source = core.link->prefs().source;
+    auto source = core.link->source_by_now();
     const auto* window = std::get_if<WindowSource>(&source);
     auto name = core.system.facts->computer_name();
     ShowPayload payload{

@@ -1,5 +1,7 @@
 #include "link/link.h"
 
+#include <algorithm>
+
 #include "api/client.h"
 #include "base/json_members.h"
 #include "base/kept_record.h"
@@ -57,7 +59,7 @@ LinkHostStatus LinkHost::status() const
         .encoderInstalled = installed,
         .installing = encoder.is_installing(),
         .encoder = installed && !usable.empty() ? std::optional(encoder.label(usable.front())) : std::nullopt,
-        .source = chosen.source,
+        .source = source_by_now(),
         .viewer = state.session.viewer,
         .streaming = state.session.streaming,
         .virtualController = state.session.virtual_controller,
@@ -83,8 +85,25 @@ void LinkHost::change_prefs(const std::function<void(LinkPrefs&)>& change)
 
 void LinkHost::set_source(Source source)
 {
-    change_prefs([&](LinkPrefs& prefs) { prefs.source = std::move(source); });
+    auto monitors = core_.system.screens->monitors();
+    const auto* screen = std::get_if<ScreenSource>(&source);
+    bool is_other = screen && screen->n < monitors.size() && !monitors[screen->n].primary;
+    change_prefs([&](LinkPrefs& prefs) {
+        prefs.monitorName = is_other ? monitors[screen->n].name : "";
+        prefs.source = source;
+    });
     ++source_choices_;
+}
+
+Source LinkHost::source_by_now() const
+{
+    auto chosen = prefs();
+    if (auto* screen = std::get_if<ScreenSource>(&chosen.source); screen && !chosen.monitorName.empty()) {
+        auto monitors = core_.system.screens->monitors();
+        auto named = std::ranges::find(monitors, chosen.monitorName, &ScreenMonitor::name);
+        screen->n = static_cast<std::uint32_t>(named - monitors.begin());
+    }
+    return chosen.source;
 }
 
 bool LinkHost::set_enabled(bool on)

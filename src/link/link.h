@@ -33,6 +33,7 @@ public:
     LinkPrefs prefs() const { return prefs_.copy(); }
     void change_prefs(const std::function<void(LinkPrefs&)>& change);
     void set_source(Source source);
+    Source source_by_now() const; // with the number that the chosen monitor has among today's
     // Grows with each choice, also of the same source again.
     std::uint64_t source_choices() const { return source_choices_; }
 

@@ -1,30 +1,16 @@
 #include "overlay/above_game.h"
 
+#include "windows/places.h"
+
 namespace pexlo {
 
-namespace {
-
-// A monitor's corner is the same in both kinds of pixels; only its size is scaled.
-bool holds_centre(const Monitor& monitor, const FrontWindow::Area& window)
+Rect monitor_of(const Shell& shell, const std::optional<FrontWindow>& window)
 {
-    double x = window.x + window.width / 2 - monitor.area.x,
-           y = window.y + window.height / 2 - monitor.area.y;
-    return x >= 0 && y >= 0 && x < monitor.area.width * monitor.scale &&
-           y < monitor.area.height * monitor.scale;
-}
-
-}
-
-std::optional<Rect> monitor_of(const Shell& shell, const std::optional<FrontWindow>& window)
-{
-    std::optional<Rect> main;
-    for (const auto& monitor : shell.monitors()) {
-        if (window && holds_centre(monitor, window->area))
-            return monitor.area;
-        if (monitor.primary)
-            main = monitor.area;
-    }
-    return main;
+    auto place = window.transform([](const FrontWindow& window) {
+        auto [x, y, width, height] = window.area;
+        return Rect(x, y, width, height);
+    });
+    return monitor_under(shell, place).area;
 }
 
 WindowOptions above_game(std::string_view label, std::string title, Rect place)

@@ -6,8 +6,8 @@
 
 namespace pexlo {
 
-// The monitor under the window's centre, else the main one; in logical pixels.
-std::optional<Rect> monitor_of(const Shell& shell, const std::optional<FrontWindow>& window);
+// The monitor of the window, without one the main one; in logical pixels.
+Rect monitor_of(const Shell& shell, const std::optional<FrontWindow>& window);
 
 // Clear, on top and not shown yet.
 WindowOptions above_game(std::string_view label, std::string title, Rect place);

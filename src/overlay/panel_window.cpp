@@ -52,20 +52,20 @@ void PanelWindow::open()
 {
     auto settings = settings_.copy();
     auto front = core_.system.desktop->front_window();
-    auto place = monitor_of(core_.shell, front);
-    if (!settings.enabled || !settings.panel || !place)
+    if (!settings.enabled || !settings.panel)
         return;
+    auto place = monitor_of(core_.shell, front);
     was_in_front_ = front.transform([](const FrontWindow& window) { return window.id; });
     if (auto bell = std::exchange(used_again_, nullptr))
         core_.clock->ring(*bell);
 
     auto window = core_.shell.find(label);
     if (!window)
-        window = core_.shell.open(above_game(label, "Pexlo overlay", *place)).value_or(nullptr);
+        window = core_.shell.open(above_game(label, "Pexlo overlay", place)).value_or(nullptr);
     if (!window)
         return;
-    window->resize({place->width, place->height});
-    window->move({place->x, place->y});
+    window->resize({place.width, place.height});
+    window->move({place.x, place.y});
     window->show();
     window->focus();
     core_.windows->refresh_seen(label);

@@ -73,14 +73,13 @@ void VoiceCard::place_window()
 
     auto front = core_.system.desktop->front_window();
     bool in_game = front && std::ranges::find(games, front->process) != games.end();
-    auto monitor = in_game ? monitor_of(core_.shell, front) : std::nullopt;
-    if (!monitor) {
+    if (!in_game) {
         if (std::exchange(shown_at_, std::nullopt) && window)
             window->hide();
         return;
     }
 
-    auto place = voice_card_place(settings, shown->people.size(), *monitor);
+    auto place = voice_card_place(settings, shown->people.size(), monitor_of(core_.shell, front));
     if (!window) {
         auto options = above_game(label, "Pexlo voice", place);
         options.focused = options.focusable = false;

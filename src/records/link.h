@@ -127,8 +127,9 @@ struct LinkPrefs {
     LinkQuality quality = LinkQuality::Auto;
     bool pointer = false; // the viewer may move this PC's pointer
     bool sound = true;
+    std::string monitorName; // of another than the main one: numbers change with what is the main one
     RECORD_CITED(LinkPrefs, "Settings", DEFAULTED(enabled), DEFAULTED(source), DEFAULTED(quality),
-                 DEFAULTED(pointer), DEFAULTED(sound))
+                 DEFAULTED(pointer), DEFAULTED(sound), DEFAULTED(monitorName))
 };
 
 struct LinkViewer {

@@ -46,7 +46,7 @@ TEST(Records, HaveTheirOwnRules)
         // Defaults that are not empty.
         {read_and_write<VaultData>, "{}", R"({"entries":[],"autoLockMinutes":5,"phoneCopy":false})"},
         {read_and_write<LinkPrefs>, "[]",
-         R"({"enabled":true,"source":{"kind":"screen","n":0},"quality":"auto","pointer":false,"sound":true})"},
+         R"({"enabled":true,"source":{"kind":"screen","n":0},"quality":"auto","pointer":false,"sound":true,"monitorName":""})"},
         {read_and_write<ChatMessage>, R"(["1",1,"ann",true])",
          "invalid length 5, expected struct ChatMessage with 13 elements"},
         {read_and_write<ChatMessage>, R"({"id":"1","seq":1,"with":"ann","mine":true,"body":"Hi","at":"now"})",

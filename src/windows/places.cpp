@@ -1,6 +1,7 @@
 #include "windows/places.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace pexlo {
 
@@ -8,32 +9,37 @@ namespace {
 
 constexpr double margin = 16;
 
-std::optional<Monitor> main_monitor(const Shell& shell)
-{
-    auto monitors = shell.monitors();
-    auto found = std::ranges::find_if(monitors, &Monitor::primary);
-    return found == monitors.end() ? std::nullopt : std::optional(*found);
 }
 
+Monitor monitor_under(const Shell& shell, std::optional<Rect> place)
+{
+    auto distance = [&](const Monitor& monitor) {
+        if (!place)
+            return monitor.primary ? 0.0 : 1.0;
+        auto [x, y, width, height] = monitor.area;
+        auto right = place->x + place->width / 2 - x, down = place->y + place->height / 2 - y;
+        return std::hypot(std::max({-right, right - width * monitor.scale, 0.0}),
+                          std::max({-down, down - height * monitor.scale, 0.0}));
+    };
+    auto monitors = shell.monitors();
+    auto nearest = std::ranges::min_element(monitors, {}, distance);
+    return nearest == monitors.end() ? Monitor{{0, 0, 1920, 1080}, {0, 0, 1920, 1040}} : *nearest;
 }
 
 Rect work_area(const Shell& shell)
 {
-    auto monitor = main_monitor(shell);
-    return monitor ? monitor->work_area : Rect{0, 0, 1920, 1040};
-}
-
-double main_scale(const Shell& shell)
-{
-    auto monitor = main_monitor(shell);
-    return monitor ? monitor->scale : 1;
+    return monitor_under(shell, std::nullopt).work_area;
 }
 
 Point centred(const Shell& shell, Size size, double offset)
 {
-    auto area = work_area(shell);
-    return {area.x + (area.width - size.width) / 2 + offset,
-            area.y + (area.height - size.height) / 2 + offset};
+    std::optional<Rect> front; // a game may fill the main monitor while the person is here on another
+    for (const auto& window : shell.windows())
+        if (window->focused())
+            front = window->place();
+    auto area = monitor_under(shell, front).work_area;
+    return {area.x + std::max(area.width - size.width, 0.0) / 2 + offset,
+            area.y + std::max(area.height - size.height, 0.0) / 2 + offset};
 }
 
 Point bottom_right(const Shell& shell, Size size)
@@ -45,12 +51,12 @@ Point bottom_right(const Shell& shell, Size size)
 Point beside(const Shell& shell, std::optional<Rect> area, Size size)
 {
     constexpr double gap = 12, space_below = 8;
-    auto screen = work_area(shell);
-    auto scale = main_scale(shell);
+    auto [all, screen, scale, is_main] = monitor_under(shell, area);
     auto right = screen.x + screen.width, bottom = screen.y + screen.height;
     auto place = bottom_right(shell, size);
     if (area) {
-        Rect anchor{area->x / scale, area->y / scale, area->width / scale, area->height / scale};
+        Rect anchor{all.x + (area->x - all.x) / scale, all.y + (area->y - all.y) / scale, area->width / scale,
+                    area->height / scale};
         if (auto x = anchor.x + anchor.width + gap; x + size.width <= right)
             place = {x, anchor.y};
         else if (x = anchor.x - size.width - gap; x >= screen.x)

@@ -81,6 +81,14 @@ TEST_F(WindowsTest, TheAccountTakesItsChatsAndQuestionsAlong)
     EXPECT_THAT(shell.windows(), testing::ElementsAre(shell.find("main")));
 }
 
+TEST_F(WindowsTest, AChatOpensOnTheMonitorWhereThePersonIsForAGameMayFillTheMainOne)
+{
+    core.windows->show_main();
+    shell.window("main")->move({2200, 150});
+    ASSERT_TRUE(core.windows->open_chat("ann", "Ann"));
+    EXPECT_EQ(shell.window("chat-ann")->area.x, 1920 + (1920 - 400) / 2);
+}
+
 TEST(Places, ThePickerStandsBesideItsFieldAndWhollyOnTheScreen)
 {
     FakeShell shell;
@@ -95,6 +103,7 @@ TEST(Places, ThePickerStandsBesideItsFieldAndWhollyOnTheScreen)
         {"below, where neither side has", Rect{10, 200, 1900, 40}, {10, 252}},
         {"pulled up from below the screen", Rect{100, 1000, 300, 40}, {412, 768}},
         {"never above the panel", Rect{100, 0, 300, 40}, {412, 30}},
+        {"on the field's own monitor, half over its edge", Rect{3500, 200, 900, 700}, {3108, 200}},
         {"in the corner without a field", std::nullopt, {1524, 760}},
     };
     for (const auto& [why, field, place] : cases) {

@@ -148,8 +148,10 @@ public:
         // Before reading: what is drawn meanwhile counts as the next change.
         changed_ = false;
         xcb_damage_subtract(x(), damage_, XCB_NONE, XCB_NONE);
+        other_layout_ = false;
         auto* bytes = reader_->read(target->drawable, target->area);
-        if (!bytes) {
+        hear_events(); // what was read may be another monitor's by now
+        if (!bytes || other_layout_) {
             changed_ = true;
             return std::nullopt;
         }
@@ -216,7 +218,7 @@ protected:
     }
 
     XServer server_;
-    bool changed_ = true, gone_ = false;
+    bool changed_ = true, gone_ = false, other_layout_ = false;
 
 private:
     void draw_pointer(std::uint8_t* bytes, PixelSize size, Place place)
@@ -261,6 +263,9 @@ private:
     Result<> attach() override
     {
         watch_drawing(root()); // tells of everything at once, which must be heard before the first picture
+        if (server_.has(&xcb_randr_id))
+            xcb_randr_select_input(x(), root(),
+                                   XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE | XCB_RANDR_NOTIFY_MASK_CRTC_CHANGE);
         check_source();
         if (gone_)
             return said(source_gone);
@@ -278,10 +283,13 @@ private:
 
     void hear(const xcb_generic_event_t& event) override
     {
+        if (event.response_type != XCB_GE_GENERIC) { // the monitors have changed
+            other_layout_ = true;
+            return check_source();
+        }
         const auto& press = reinterpret_cast<const xcb_input_raw_button_press_event_t&>(event);
         // The wheel counts as buttons 4 to 7.
-        if (event.response_type != XCB_GE_GENERIC || press.event_type != XCB_INPUT_RAW_BUTTON_PRESS ||
-            press.detail > 3)
+        if (press.event_type != XCB_INPUT_RAW_BUTTON_PRESS || press.detail > 3)
             return;
         if (auto pointer = server_.ask(xcb_query_pointer, xcb_query_pointer_reply, root()))
             for (const auto& monitor : monitors_of(server_))

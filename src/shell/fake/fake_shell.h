@@ -79,7 +79,7 @@ public:
     Result<WindowPtr> open(WindowOptions options) override;
     WindowPtr find(std::string_view label) const override;
     std::vector<WindowPtr> windows() const override;
-    std::vector<Monitor> monitors() const override { return {monitor}; }
+    std::vector<Monitor> monitors() const override { return {monitor, second_monitor}; }
     void emit_json(std::string_view event, std::string_view payload) override;
     std::shared_ptr<Channel> channel(const WindowPtr&, std::string_view text) override;
     void set_tray(Tray tray) override { this->tray = std::move(tray); }
@@ -102,6 +102,7 @@ public:
     std::function<void(WindowEvent&)> on_window_event;
     std::function<void(const SentEvent&)> on_sending; // before the event is noted
     Monitor monitor{{0, 0, 1920, 1080}, {0, 0, 1920, 1040}, 1, true};
+    Monitor second_monitor{{1920, 0, 1920, 1080}, {1920, 0, 1920, 1080}};
     std::optional<Tray> tray;
     std::optional<int> exit_code;
     std::map<std::string, std::shared_ptr<FakeChannel>, std::less<>> channels;
