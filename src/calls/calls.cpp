@@ -155,7 +155,10 @@ CallDrain Calls::drain(const std::string& username)
 
 void Calls::set_active(const std::string& username, const std::optional<std::string>& call_id)
 {
-    auto before = state_.with([&](State& state) {
+    auto before = state_.with([&](State& state) -> std::optional<Call> {
+        // Another call has taken its place, which goes on.
+        if (!call_id && state.active && state.active->username != username)
+            return std::nullopt;
         std::optional<Call> now;
         if (call_id)
             now = Call{.username = username, .id = *call_id, .incoming = state.rang == call_id};

@@ -289,7 +289,7 @@ TEST_F(RingingTest, AnInvitationThatComesTwiceRingsOnce)
     signal("kora", "call-one", "cancel");
     signal("kora", "call-one", "invite");
     EXPECT_TRUE(is_quiet());
-    ring("kora", "call-two", 1);
+    ring("kora", "call-two", 2); // the first one's note is watched too
     EXPECT_TRUE(rings());
 }
 

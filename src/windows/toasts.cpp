@@ -203,8 +203,7 @@ void Toasts::show(Place place, std::string page_query)
             if (!open_window(kind, page_query, drawn))
                 return;
         }
-        if (kind.lifetime)
-            core_.run([=, this] { watch(place, generation, drawn); });
+        core_.run([=, this] { watch(place, generation, drawn); });
     });
 }
 
@@ -296,7 +295,7 @@ void Toasts::watch(Place place, std::uint64_t generation, Flag drawn)
             note(fmt::format("{}: page up after {} ms (screen state {})", kind.label, (now - started).count(),
                              screen_state()));
         }
-        if (!up || now - *up < Seconds(kind.lifetime(style.copy().seconds))) {
+        if (!up || !kind.lifetime || now - *up < Seconds(kind.lifetime(style.copy().seconds))) {
             if (!core_.system.desktop->locked())
                 window->keep_on_top();
         } else

@@ -174,10 +174,10 @@ TEST_F(ToastsTest, AGameThatFillsTheScreenIsNotDisturbedAgainstThePersonsWish)
     core.toasts->show_call();
     EXPECT_TRUE(shell.window("call-toast")) << "a call cannot wait";
 
-    clock->await_sleepers(1);
+    clock->await_sleepers(2); // the call's note is watched
     pc.desktop->in_full_screen = false;
     clock->advance(Seconds(3));
-    clock->await_sleepers(1); // the message's note is watched
+    clock->await_sleepers(2); // the message's too
     EXPECT_TRUE(shell.window("message-toast"));
     EXPECT_FALSE(shell.window("toast"));
     EXPECT_EQ(core.toasts->message.copy()->text, "two");
