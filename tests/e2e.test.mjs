@@ -178,7 +178,10 @@ test("a second PC asks for the keys, and gets them once the digits are compared"
     await first.main.see("Your phone shows the same six digits?");
     assert.equal(await second.text(".digits"), await first.text(".digits"));
     assert.equal((await second.invoke("e2e_status")).state, "restore");
-    await second.main.seeAfter(() => first.main.click("dialog footer .primary:enabled"), "Your messages can be read on this PC now.");
+    await second.main.seeAfter(
+        () => first.main.click("dialog footer .primary:enabled"),
+        "Your messages can be read on this PC now.",
+    );
     await second.readsTheChannel();
     await first.main.click("text=Done");
 });

@@ -83,7 +83,10 @@ test("of two PCs that set an account up at once, the one that waited for its key
     await second.desk.answerKeyring("secret");
 
     await first.main.see("Your phone shows the same six digits?");
-    await second.main.seeAfter(() => first.main.click("dialog footer .primary:enabled"), "Your messages can be read on this PC now.");
+    await second.main.seeAfter(
+        () => first.main.click("dialog footer .primary:enabled"),
+        "Your messages can be read on this PC now.",
+    );
     for (const pc of [second, first]) {
         await pc.restart();
         await pc.keysAre("ready");
