@@ -37,16 +37,18 @@ function keepContextMenuToFields() {
 function keepDoubleClicksTogether() {
     const partOf = ({ target }: Event) => {
         const pressed = target as Element;
+        if (pressed.closest(".back")) return "back"; // each page has its own, and quick presses go back by several
         // What goes along with a message is removed by quick presses at one spot.
         return pressed.closest("label, .along") ?? pressed.closest("button, a, input, [role]") ?? pressed;
     };
-    let first: EventTarget | null = null;
+    let first: Element | string | null = null;
     addEventListener("keydown", () => (first = null), true); // what comes after a key is a press of its own
     addEventListener(
         "click",
         (event) => {
             if (event.detail === 1) first = partOf(event);
             if (event.detail < 2 || !first || partOf(event) === first) return;
+            first = partOf(event); // whoever presses once more means it
             event.preventDefault();
             event.stopImmediatePropagation();
         },

@@ -13,12 +13,17 @@ export const EMOJI_LISTS = { recent: `${PREFIX}recent`, favorites: `${PREFIX}fav
 
 const isConversation = (key: string) => key.startsWith(PREFIX) && !Object.values(EMOJI_LISTS).includes(key);
 
+interface Kept extends Conversation {
+    /** Up to this message nothing is missing. Earlier versions did not note it. */
+    readTo?: number;
+}
+
 interface Entry {
     at: number;
     sealed: string;
 }
 
-export async function keptConversation(username: string): Promise<Conversation | null> {
+export async function keptConversation(username: string): Promise<Kept | null> {
     const entry = entryOf(PREFIX + username);
     if (!entry) return null;
     const text = await invoke("e2e_open_kept", { sealed: entry.sealed }).catch(() => null);
@@ -30,7 +35,7 @@ export function keepingRound() {
     return localStorage.getItem(FORGOTTEN);
 }
 
-export async function keepConversation(username: string, conversation: Conversation, round: string | null) {
+export async function keepConversation(username: string, conversation: Kept, round: string | null) {
     if (!isConversation(PREFIX + username) || round !== keepingRound()) return;
     const stored = conversation.items.filter(({ seq }) => seq > 0);
     const more = conversation.more || stored.length > MOST_ROWS;

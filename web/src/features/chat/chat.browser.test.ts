@@ -63,6 +63,19 @@ it("accepts no new keys by the spaces of the next message", async () => {
     await page.getByRole("button", { name: "Review" }).waitFor();
 });
 
+it("takes what is typed after a press on an emoji into the message", async () => {
+    const page = await chat("u=mika");
+    const field = page.getByRole("textbox", { name: "Message to" });
+    await page.getByRole("button", { name: "Emoji" }).click();
+    await page.getByRole("group", { name: "Kinds" }).getByRole("button", { name: "Emoji", exact: true }).click();
+    const face = page.getByRole("button", { name: "grinning face", exact: true });
+    await face.click();
+    await face.click();
+    await page.keyboard.type(" well done");
+    expect(await field.inputValue()).toBe("😀😀 well done");
+    await page.getByRole("dialog", { name: "Emoji" }).waitFor({ state: "hidden" });
+});
+
 it("takes away one file after the other by quick presses at one spot", async () => {
     const page = await chat("u=mika");
     const remove = page.getByRole("button", { name: "Remove notes.txt" });

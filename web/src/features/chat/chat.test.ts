@@ -203,7 +203,10 @@ describe("a conversation", () => {
     });
 
     it("leaves what is read further up when its first good reading comes late", async () => {
-        await keepConversation("sam", conversation(...[1, 2, 3, 4].map((seq) => message(seq, ""))), keepingRound());
+        await open(...[1, 2, 3, 4].map((seq) => message(seq, "")));
+        await settle(1000);
+        scope.stop();
+        scope = effectScope();
         native.answers.messages_with = () => Promise.reject("offline");
         const chat = scope.run(() => useConversation("sam", { looks: () => looks, came() {} }))!;
         await settle();
@@ -221,6 +224,39 @@ describe("a conversation", () => {
         native.emit("messages:changed");
         await settle(150);
         expect([callsOf("message_read").length, callsOf("messages_with").length]).toEqual([0, 1]);
+    });
+
+    it("keeps what came while it was refused, and later has no gap before that", async () => {
+        await open(message(1, ""));
+        await settle(1000);
+        const refuse = () => Promise.reject("offline");
+        const reopenRefused = async () => {
+            scope.stop();
+            scope = effectScope();
+            native.answers.messages_with = refuse;
+            const chat = scope.run(() => useConversation("sam", { looks: () => looks, came() {} }))!;
+            await settle();
+            return { chat, ids: () => chat.rows.value.map(({ id }) => id) };
+        };
+        await reopenRefused();
+        native.emit("messages:new", [message(8, ""), message(9, "")]);
+        await settle(1000);
+        const { ids } = await reopenRefused();
+        expect(ids()).toEqual(["m1", "m8", "m9"]);
+        native.answers.messages_with = () => ({ ...conversation(message(9, ""), message(10, "")), more: true });
+        native.emit("messages:missed");
+        await settle();
+        expect(ids()).toEqual(["m9", "m10"]);
+    });
+
+    it.each(["rejected:404", "rejected:409"])("is read when friends change after %s", async (refusal) => {
+        native.answers.messages_with = () => Promise.reject(refusal);
+        const chat = scope.run(() => useConversation("sam", { looks: () => looks, came() {} }))!;
+        await settle();
+        native.answers.messages_with = () => conversation(message(1, ""));
+        native.emit("friends:changed");
+        await settle();
+        expect([chat.canMessage.value, chat.problem.value, chat.rows.value.length]).toEqual([true, null, 1]);
     });
 
     it("marks as read only what somebody saw", async () => {

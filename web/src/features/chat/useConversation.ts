@@ -37,7 +37,7 @@ export function useConversation(username: string, reader: Reader) {
 
     let loads = 0;
     let wasRead = false; // until then there may be gaps between what was kept and what came since
-    let keptTo = 0; // the newest message of what was kept
+    let keptTo = 0; // the newest message before which nothing is missing
     let cameDuringLoad: ChatMessage[] = [];
     let round = keepingRound();
     let unread = false;
@@ -54,7 +54,7 @@ export function useConversation(username: string, reader: Reader) {
         person.value = kept.with;
         canMessage.value = kept.canMessage;
         more.value = kept.more;
-        keptTo = newest(kept.items);
+        keptTo = kept.readTo ?? 0; // earlier versions also kept what came behind a gap
         rows.value = merged(kept.items, rows.value);
     }
 
@@ -150,7 +150,9 @@ export function useConversation(username: string, reader: Reader) {
 
     /** Whoever could not be written to may have followed again, or a request was accepted. */
     async function askWhetherOpen() {
-        if (canMessage.value || asking || loading.value || !wasRead) return;
+        if (asking || loading.value) return;
+        if (!wasRead) return load({ keepEarlier: true }); // it was refused
+        if (canMessage.value) return;
         asking = true;
         const number = loads;
         const answer = await invoke("messages_with", { username }).catch(() => null);
@@ -273,8 +275,9 @@ export function useConversation(username: string, reader: Reader) {
 
     function keep() {
         timers.keep = 0;
-        if (!person.value || loading.value || !wasRead) return;
-        const conversation = { with: person.value, items: rows.value, more: more.value, canMessage: canMessage.value };
+        if (!person.value || loading.value) return;
+        const readTo = wasRead ? newest(rows.value) : keptTo;
+        const conversation = { with: person.value, items: rows.value, more: more.value, canMessage: canMessage.value, readTo };
         void keepConversation(username, conversation, round);
     }
 
@@ -299,7 +302,7 @@ export function useConversation(username: string, reader: Reader) {
     listenWhileShown("messages:missed", catchUp);
     listenWhileShown("messages:unreadable", (names) => names.includes(username) && catchUp());
     listenWhileShown("friends:changed", askWhetherOpen);
-    listenWhileShown("messages:changed", askWhetherOpen);
+    listenWhileShown("messages:changed", () => wasRead && askWhetherOpen());
     // A chat's window may not ask who is signed in, but hears "unpaired" like any other.
     listenWhileShown("app:changed", async () => {
         const answer = await invoke("friends_activity").catch(String);

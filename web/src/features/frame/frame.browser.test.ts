@@ -69,6 +69,18 @@ it("is a place of its own for the keyboard: arrange the sidebar, go back and for
     expect(await places(page).getByRole("button").first().textContent()).toContain("Friends");
 });
 
+it("goes back from as many games as Back is pressed, also quickly", async () => {
+    const page = await open();
+    const openGame = (title: string) => (globalThis as any).__pexlo?.openGame(title, title) !== null; // as an add-on does
+    await page.waitForFunction(() => "__pexlo" in globalThis);
+    for (const title of ["One", "Two"]) {
+        await page.evaluate(openGame, title);
+        await page.getByRole("heading", { name: title, level: 1 }).waitFor();
+    }
+    await page.locator("main").getByRole("button", { name: "Library" }).dblclick();
+    await page.getByRole("heading", { name: "Library", level: 1 }).waitFor({ timeout: 5000 });
+});
+
 it("makes a folder of two places by dragging one on the other", async () => {
     const page = await open();
     const [library, friends] = [

@@ -33,6 +33,19 @@ it("goes on asking whoever presses twice", async () => {
     await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click({ timeout: 5000 });
 });
 
+it("keeps a question open while the window is moved, until a press beside it", async () => {
+    const page = await open();
+    await openPage(page, "Devices");
+    await page.getByRole("button", { name: "Unlink this PC" }).click();
+    await page.mouse.move(300, 10);
+    await page.mouse.down();
+    await page.mouse.move(40, 500);
+    await page.mouse.up();
+    expect(await page.getByRole("dialog").count()).toBe(1);
+    await page.mouse.click(40, 500);
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+});
+
 it("takes a key by pressing it, and keeps it", async () => {
     const page = await open();
     await openPage(page, "Key bindings");
