@@ -86,8 +86,9 @@ void Autofill::poll()
         return;
     }
     misses_ = 0;
-    // A site may open its sign-in in a window of its own: the page behind it is another.
-    if (!offer || offer->host != form->host || offer->window != form->window) {
+    // A site may open its sign-in in a window of its own: the page behind it is another. Who was served
+    // there, or wants no offer, is asked in neither.
+    if (!offer || offer->host != form->host || (offer->window != form->window && !offer->dismissed)) {
         withdraw();
         offer = Offer{form->host, form->window};
         offer_.set(offer);

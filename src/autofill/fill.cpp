@@ -80,23 +80,17 @@ public:
     Result<> press(const std::function<bool(Typist&)>& keys, const InPlace& in_place = {})
     {
         if (!typist_)
-            typist_ = system_.input->begin_typing();
+            typist_ = system_.input->begin_typing(window_);
         for (int tries = 0; typist_ && tries < 20; ++tries) {
-            // Alt+Tab brings another window to the front when Alt is let go: only then is it known where keys
-            // go.
-            bool free = typist_->is_free();
             // The slow question first, so that the answer to the other is fresh.
             bool placed = !in_place || in_place();
             if (!front())
                 return said("Another window came to the front, so nothing more was typed.");
             if (!placed)
                 return said(not_taken);
-            if (free && typist_->is_free()) {
-                if (keys(*typist_))
-                    return {};
-                break;
-            }
-            TRY(pause(100));
+            if (keys(*typist_))
+                return {};
+            TRY(pause(100)); // such as for Alt+Tab, which may bring another window to the front
         }
         return said("The system would not let Pexlo type.");
     }

@@ -12,11 +12,8 @@ class Typist {
 public:
     virtual ~Typist() = default;
 
-    // Not while somebody holds Shift, Ctrl or Alt, nor while a launcher, a menu or a lock screen has the
-    // keyboard.
-    virtual bool is_free() = 0;
-
-    // Each is false when the keys were not sent.
+    // Each is false when the keys were not sent: not while somebody holds Shift, Ctrl or Alt, nor while
+    // another window, a launcher, a menu or a lock screen has the keyboard.
     virtual bool type(char32_t character) = 0;
     virtual bool select_all() = 0;
     virtual bool press_tab() = 0;
@@ -29,8 +26,8 @@ public:
 
     virtual ~Input() = default;
 
-    // Null where nothing can be typed.
-    virtual std::unique_ptr<Typist> begin_typing() = 0;
+    // Into that window alone. Null where nothing can be typed.
+    virtual std::unique_ptr<Typist> begin_typing(std::uint64_t window) = 0;
 
     // A key by its place on the keyboard, named as in a browser's KeyboardEvent.code: "KeyA", "ShiftLeft".
     // Unknown names are ignored.

@@ -15,7 +15,10 @@ namespace pexlo {
 
 class FakeInput final : public Input {
 public:
-    std::unique_ptr<Typist> begin_typing() override { return std::make_unique<FakeTypist>(*this); }
+    std::unique_ptr<Typist> begin_typing(std::uint64_t) override
+    {
+        return std::make_unique<FakeTypist>(*this);
+    }
 
     void set_key(std::string_view code, bool down) override { set(std::string(code), down); }
     void set_button(Button button, bool down) override
@@ -36,7 +39,6 @@ private:
     struct FakeTypist final : Typist {
         explicit FakeTypist(FakeInput& input) : input(input) {}
 
-        bool is_free() override { return true; }
         bool type(char32_t character) override
         {
             std::string text;

@@ -54,7 +54,7 @@ class LinuxInput final : public Input {
 public:
     ~LinuxInput() override { release_all(); }
 
-    std::unique_ptr<Typist> begin_typing() override { return linux_typist(); }
+    std::unique_ptr<Typist> begin_typing(std::uint64_t window) override { return linux_typist(window); }
 
     void set_key(std::string_view code, bool down) override
     {

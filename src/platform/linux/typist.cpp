@@ -30,12 +30,14 @@ using Chord = std::vector<xcb_keycode_t>;
 
 class XTypist final : public Typist {
 public:
+    explicit XTypist(xcb_window_t window) : window_(window) {}
+
     bool begin()
     {
         if (!server_.works() || !server_.has(&xcb_test_id) || !begin_xkb(server_) || !read_layout())
             return false;
         // The server changes to a keyboard's own layout at its first key, and ours is a keyboard of its own.
-        if (!unused_.empty() && !(strike({unused_.front().key}) && read_layout()))
+        if (!unused_.empty() && !(send({unused_.front().key}) && read_layout()))
             return false;
         xcb_create_window(server_.connection(), 0, never_shown_, server_.screen().root, 0, 0, 1, 1, 0,
                           XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
@@ -58,19 +60,9 @@ public:
         arrived();
     }
 
-    bool is_free() override
-    {
-        auto state = keyboard_state(server_);
-        // Such a window never gets the keyboard, but learns whether another has taken it.
-        auto grab = server_.ask(xcb_grab_keyboard, xcb_grab_keyboard_reply, false, never_shown_,
-                                XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
-        return state && (state->baseMods | state->latchedMods) == 0 && grab &&
-               grab->status != XCB_GRAB_STATUS_ALREADY_GRABBED;
-    }
-
     bool type(char32_t character) override
     {
-        auto state = state_without_held_keys();
+        auto state = keyboard_state(server_);
         if (!state)
             return false;
         auto chord = chord_for(character, *state);
@@ -79,7 +71,7 @@ public:
 
     bool select_all() override
     {
-        auto state = state_without_held_keys();
+        auto state = keyboard_state(server_);
         auto control = key_of(XKB_KEY_Control_L);
         if (!state || !control)
             return false;
@@ -91,8 +83,8 @@ public:
         return shift && home && end && strike({*end}) && strike({*shift, *home});
     }
 
-    bool press_tab() override { return state_without_held_keys() && strike({tab_key}); }
-    bool press_enter() override { return state_without_held_keys() && strike({enter_key}); }
+    bool press_tab() override { return strike({tab_key}); }
+    bool press_enter() override { return strike({enter_key}); }
 
 private:
     struct UnusedKey {
@@ -113,16 +105,27 @@ private:
         return true;
     }
 
-    // Shift or Ctrl under the person's finger would make something else of every key.
-    Owned<xcb_xkb_get_state_reply_t> state_without_held_keys() const
+    // Not while somebody holds Shift, Ctrl or Alt: every key would be another.
+    bool is_free() const
     {
-        for (int tries = 0; tries < 100; ++tries) {
-            auto state = keyboard_state(server_);
-            if (!state || (state->baseMods | state->latchedMods) == 0)
-                return state;
-            std::this_thread::sleep_for(20ms);
+        auto state = keyboard_state(server_);
+        // Such a window never gets the keyboard, but learns whether another has taken it.
+        auto grab = server_.ask(xcb_grab_keyboard, xcb_grab_keyboard_reply, false, never_shown_,
+                                XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+        return state && (state->baseMods | state->latchedMods) == 0 && grab &&
+               grab->status != XCB_GRAB_STATUS_ALREADY_GRABBED && window_has_keyboard();
+    }
+
+    // What the window manager calls the active window is so a moment later than keys go there.
+    bool window_has_keyboard() const
+    {
+        auto focus = server_.ask(xcb_get_input_focus, xcb_get_input_focus_reply);
+        xcb_window_t at = focus ? focus->focus : XCB_NONE;
+        while (at > XCB_INPUT_FOCUS_POINTER_ROOT && at != window_) {
+            auto around = server_.ask(xcb_query_tree, xcb_query_tree_reply, at);
+            at = around ? around->parent : XCB_NONE;
         }
-        return nullptr;
+        return at == window_;
     }
 
     // The server drops the press of a key that is down, as that for push-to-talk may be.
@@ -203,7 +206,16 @@ private:
         xcb_change_keyboard_mapping(server_.connection(), 1, key, 2, plain_and_shifted);
     }
 
+    // The server hears nobody else meanwhile, so the keyboard goes nowhere between the look and the keys.
     bool strike(const Chord& chord) const
+    {
+        xcb_grab_server(server_.connection());
+        bool sent = is_free() && send(chord);
+        xcb_ungrab_server(server_.connection());
+        return arrived() && sent;
+    }
+
+    bool send(const Chord& chord) const
     {
         for (auto key : chord)
             send_device_event(server_, XCB_KEY_PRESS, key);
@@ -216,6 +228,7 @@ private:
     bool arrived() const { return server_.ask(xcb_get_input_focus, xcb_get_input_focus_reply) != nullptr; }
 
     XServer server_;
+    const xcb_window_t window_;
     const xcb_window_t never_shown_ = xcb_generate_id(server_.connection());
     Counted<xkb_keymap> layout_;
     std::vector<UnusedKey> unused_;
@@ -224,9 +237,9 @@ private:
 
 }
 
-std::unique_ptr<Typist> linux_typist()
+std::unique_ptr<Typist> linux_typist(std::uint64_t window)
 {
-    auto typist = std::make_unique<XTypist>();
+    auto typist = std::make_unique<XTypist>(static_cast<xcb_window_t>(window));
     return typist->begin() ? std::move(typist) : nullptr;
 }
 
