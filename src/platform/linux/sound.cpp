@@ -127,7 +127,10 @@ public:
                 Sound::Tree tree)
         : server_(std::move(server)), processes_(std::move(processes)), root_(root), tree_(tree)
     {
-        server_->watch(PA_SUBSCRIPTION_MASK_SINK_INPUT, changed_);
+        // A source: what is played may come out of a new microphone.
+        server_->watch(static_cast<pa_subscription_mask_t>(PA_SUBSCRIPTION_MASK_SINK_INPUT |
+                                                           PA_SUBSCRIPTION_MASK_SOURCE),
+                       changed_);
         follow_streams();
     }
 
@@ -160,7 +163,11 @@ private:
             return has_ended(one.second);
         });
         for (const auto& one : played)
-            if (!streams_.contains(one.index) && is_in_tree(one.process) == (tree_ == Sound::Tree::Only))
+            if (one.unheard) {
+                if (streams_.erase(one.index))
+                    mixer_.remove(one.index);
+            } else if (!streams_.contains(one.index) &&
+                       is_in_tree(one.process) == (tree_ == Sound::Tree::Only))
                 if (auto stream = record(*server_, nullptr, one.index))
                     streams_.emplace(one.index, std::move(stream));
     }
@@ -250,7 +257,7 @@ public:
         return ask([](SoundServer& server) {
             std::vector<ProcessId> playing;
             for (const auto& stream : server.played_streams())
-                if (!stream.paused)
+                if (!stream.paused && !stream.unheard)
                     playing.push_back(stream.process);
             return playing;
         });

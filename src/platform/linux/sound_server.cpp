@@ -1,5 +1,6 @@
 #include "platform/linux/sound_server.h"
 
+#include <algorithm>
 #include <charconv>
 #include <ranges>
 
@@ -38,6 +39,14 @@ ProcessId process_here(const std::string& told, std::string_view program)
             return number_in(process);
     }
     return number_in(told);
+}
+
+// The module that a device or a stream is part of, or what PipeWire's own loopbacks and filters name in its
+// place. Empty for a program's.
+std::string passed_on_by(std::uint32_t module, const pa_proplist* about)
+{
+    const char* group = pa_proplist_gets(about, "node.link-group");
+    return module != PA_INVALID_INDEX ? std::to_string(module) : group ? group : "";
 }
 
 }
@@ -129,13 +138,13 @@ std::vector<PlayedStream> SoundServer::played_streams()
         // A stream of no process is the server's own: it passes on what others play.
         const char* told = info ? pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_ID) : nullptr;
         auto& [known, unheard, streams] = *static_cast<Answer*>(to);
-        if (!told || unheard.contains(info->sink))
+        if (!told)
             return;
         const char* program = pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_BINARY);
         auto player = known.find(info->index);
         streams.push_back(
             {info->index, player == known.end() ? process_here(told, program ? program : "") : player->second,
-             info->corked != 0});
+             info->corked != 0, unheard.contains(info->sink)});
     };
     await(pa_context_get_sink_input_info_list(context_, note, &answer));
     players_.clear();
@@ -145,42 +154,71 @@ std::vector<PlayedStream> SoundServer::played_streams()
 }
 
 // Of a voice changer, say: what it plays there comes out of a microphone, which may be muted in a call. What
-// the speakers play as well is heard all the same, as a game that is also streamed. The modules tell, for
-// PipeWire names no microphone's master.
+// comes out of speakers as well is heard all the same, as a game that is also streamed.
 std::set<std::uint32_t> SoundServer::ways_to_microphones()
 {
+    using Sources = std::set<std::uint32_t>; // a sink stands there as its monitor
+    struct Passing {
+        Sources from, to;
+    };
     struct Answer {
-        const std::optional<std::string> speakers;
-        std::map<std::uint32_t, std::uint32_t> sinks,
-            recorded;                                 // by their monitor; by the module that records
-        std::set<std::uint32_t> microphones, players; // the modules that are one
-    } answer{monitor(), {}, {}, {}, {}};
+        std::map<std::uint32_t, std::uint32_t> monitors; // by their sink
+        std::map<std::string, Passing> passing;          // by who passes it on
+        Sources heard, microphones;
+    } answer;
+    auto note_speakers = [](pa_context*, const pa_sink_info* info, int, void* to) {
+        if (info)
+            static_cast<Answer*>(to)->heard.insert(info->monitor_source);
+    };
     auto note_source = [](pa_context*, const pa_source_info* info, int, void* to) {
+        if (!info)
+            return;
         auto& all = *static_cast<Answer*>(to);
-        if (info && info->monitor_of_sink == PA_INVALID_INDEX)
-            all.microphones.insert(info->owner_module);
-        else if (info && info->name != all.speakers)
-            all.sinks.emplace(info->index, info->monitor_of_sink);
+        auto& passing = all.passing[passed_on_by(info->owner_module, info->proplist)];
+        if (info->monitor_of_sink == PA_INVALID_INDEX) {
+            all.microphones.insert(info->index);
+            passing.to.insert(info->index);
+            return;
+        }
+        all.monitors.emplace(info->monitor_of_sink, info->index);
+        passing.from.insert(info->index);
+        if (info->card != PA_INVALID_INDEX)
+            all.heard.insert(info->index);
     };
     auto note_recording = [](pa_context*, const pa_source_output_info* info, int, void* to) {
-        auto& all = *static_cast<Answer*>(to);
-        if (info && info->owner_module != PA_INVALID_INDEX && all.sinks.contains(info->source))
-            all.recorded.emplace(info->owner_module, all.sinks[info->source]);
+        if (info)
+            static_cast<Answer*>(to)->passing[passed_on_by(info->owner_module, info->proplist)].from.insert(
+                info->source);
     };
     auto note_player = [](pa_context*, const pa_sink_input_info* info, int, void* to) {
-        if (info)
-            static_cast<Answer*>(to)->players.insert(info->owner_module);
+        auto& all = *static_cast<Answer*>(to);
+        if (auto sink = info ? all.monitors.find(info->sink) : all.monitors.end(); sink != all.monitors.end())
+            all.passing[passed_on_by(info->owner_module, info->proplist)].to.insert(sink->second);
     };
-    await(pa_context_get_source_info_list(context_, note_source, &answer));
-    await(pa_context_get_source_output_info_list(context_, note_recording, &answer));
-    await(pa_context_get_sink_input_info_list(context_, note_player, &answer));
+    // Asked together: it takes one way there and back.
+    for (auto* asking : {pa_context_get_sink_info_by_name(context_, "@DEFAULT_SINK@", note_speakers, &answer),
+                         pa_context_get_source_info_list(context_, note_source, &answer),
+                         pa_context_get_source_output_info_list(context_, note_recording, &answer),
+                         pa_context_get_sink_input_info_list(context_, note_player, &answer)})
+        await(asking);
+    answer.passing.erase(""); // programs, which are captured themselves
+
+    auto all_that_reach = [&](Sources reached) {
+        for (std::size_t before = 0; before != reached.size();) {
+            before = reached.size();
+            for (const auto& [by, passing] : answer.passing)
+                if (std::ranges::any_of(passing.to, [&](auto source) { return reached.contains(source); }))
+                    reached.insert(passing.from.begin(), passing.from.end());
+        }
+        return reached;
+    };
+    auto unheard = all_that_reach(answer.microphones);
+    for (auto source : all_that_reach(answer.heard))
+        unheard.erase(source);
     std::set<std::uint32_t> ways;
-    for (auto [module, sink] : answer.recorded)
-        if (answer.microphones.contains(module))
+    for (auto [sink, monitor] : answer.monitors)
+        if (unheard.contains(monitor))
             ways.insert(sink);
-    for (auto [module, sink] : answer.recorded)
-        if (answer.players.contains(module) && !answer.microphones.contains(module))
-            ways.erase(sink);
     return ways;
 }
 

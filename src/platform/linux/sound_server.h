@@ -27,6 +27,7 @@ struct PlayedStream {
     std::uint32_t index;
     ProcessId process;
     bool paused;
+    bool unheard; // it only comes out of a microphone
 };
 
 class SoundServer {

@@ -1,7 +1,10 @@
 #include "platform/sound.h"
 
+#include <algorithm>
 #include <csignal>
+#include <ranges>
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -77,6 +80,49 @@ TEST_F(SoundTest, WithoutAMicrophoneTheSpeakersAreHeard)
     EXPECT_FALSE(sound->hears_speakers());
     pactl("unload-module module-remap-source");
     EXPECT_TRUE(sound->hears_speakers());
+}
+
+TEST_F(SoundTest, OnlyWhatComesOutOfAMicrophoneAndNoSpeakersIsLeftOut)
+{
+    struct Case {
+        const char* what;
+        std::vector<std::string> modules;
+        bool heard;
+    };
+    const std::string null = "module-null-sink norewinds=1 sink_name=",
+                      streamed = "module-remap-source master=";
+    for (const auto& [what, modules, heard] :
+         {Case{"a voice changer", {null + "a", streamed + "a.monitor"}, false},
+          Case{"one that is mixed with others",
+               {null + "a", null + "b", "module-loopback source=a.monitor sink=b", streamed + "b.monitor"},
+               false},
+          Case{"a game that is streamed",
+               {null + "a", streamed + "a.monitor", "module-loopback source=a.monitor sink=speakers"},
+               true},
+          Case{"a filter before the speakers",
+               {"module-remap-sink sink_name=a master=speakers", streamed + "a.monitor"},
+               true},
+          Case{"a microphone that is listened to",
+               {null + "a", streamed + "a.monitor source_name=b", "module-loopback source=b sink=speakers"},
+               true}}) {
+        SCOPED_TRACE(what);
+        std::vector<std::string> loaded;
+        for (const auto& module : modules)
+            loaded.push_back(pactl("load-module " + module));
+        auto player = fork();
+        if (player == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGTERM);
+            execlp("pacat", "pacat", "--raw", "--device=a", "/dev/zero", nullptr);
+            _exit(127);
+        }
+        while (pactl(fmt::format(R"(list sink-inputs | grep 'process.id = "{}"')", player)).empty())
+            usleep(10'000);
+        EXPECT_EQ(std::ranges::count(sound->playing_processes(), ProcessId(player)), heard);
+        kill(player, SIGTERM);
+        waitpid(player, nullptr, 0);
+        for (const auto& module : loaded | std::views::reverse)
+            pactl("unload-module " + module);
+    }
 }
 
 TEST_F(SoundTest, WhatThePcPlaysIsNeverTheMicrophone)
