@@ -170,8 +170,16 @@ void Calls::set_active(const std::string& username, const std::optional<std::str
             state.queues.erase(username);
         return std::exchange(state.active, now);
     });
-    if (before && before->username != username)
+    if (before && before->username != username) {
+        // Its page would go on, with an open microphone. The payload says that what plays is another call's.
+        emit_to_window(before->username, events::call_signal,
+                       CallSignal{.id = -core_.clock->uptime().count(),
+                                  .from = before->username,
+                                  .callId = before->id,
+                                  .kind = "hangup",
+                                  .payload = "{}"});
         tell_active(before->username, false);
+    }
     if (before)
         core_.run([this, before] { finish(*before); });
     tell_active(username, call_id.has_value());

@@ -244,6 +244,21 @@ TEST_F(RingingTest, ACallThatAnotherReplacesIsHungUpAndWritten)
     EXPECT_EQ(service->await("POST /app/calls/record").body()["ref"], "call-one");
 }
 
+TEST_F(RingingTest, ACallToSomebodyElseEndsTheEarlierOneOnBothSides)
+{
+    ASSERT_TRUE(core->windows->open_call("kora", "Kora", "voice"));
+    core->calls->set_active("kora", "call-one");
+    say("invite", "call-one");
+    sent("call:signal");
+    core->calls->set_active("sam", "call-two");
+    EXPECT_EQ(next_signal(), "cancel call-one to kora");
+    EXPECT_THAT(sent("call:signal"), ElementsAre(testing::AllOf(testing::StartsWith("call-kora "),
+                                                                testing::HasSubstr(R"("callId":"call-one")"),
+                                                                testing::HasSubstr(R"("kind":"hangup")"))));
+    core->calls->set_active("kora", std::nullopt); // as its page does then
+    EXPECT_EQ(core->calls->talking_to(), "sam");
+}
+
 TEST_F(RingingTest, WhatIsNotTakenIsSaidAgainWhileTheCallIsOn)
 {
     service->answer("POST /app/calls/signal", "", 502);

@@ -180,7 +180,8 @@ export class CallController {
             // With a payload it was the caller's offer to another PC of this account.
             this.end({ note: payload ? "Answered on another PC" : "Missed call", keepTone: true });
         } else if (kind === "hangup") {
-            this.end({ note: "Call ended" });
+            // With a payload it is the program's own: another call has taken this one's place.
+            this.end({ note: "Call ended", keepTone: !!payload });
         } else if (kind === "offer" || kind === "answer") {
             const { sdp } = JSON.parse(payload!);
             if (typeof sdp === "string") await call.negotiation?.takeDescription(kind, sdp);
