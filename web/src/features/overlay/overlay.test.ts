@@ -7,27 +7,34 @@ const native = fakeNative({ friends_activity: () => Promise.reject("offline") })
 const { lastLine, sessionLine, usePanel } = await import("./panel");
 const { effectScope } = await import("vue");
 
-test("the conversation follows what is unread, but never from under the writer's hands", async () => {
+test("the conversation follows what is unread when the panel opens, and never changes before the person’s eyes", async () => {
     vi.useFakeTimers();
-    const composer = { written: false, focused: false };
+    let written = false;
     async function selectedAfter(event: string, unread: string) {
         const items = ["ann", "bob", "cyd"].map((username) => ({ with: { username }, unread: Number(username === unread) }));
         native.answers.message_inbox = () => ({ items });
-        native.emit(event);
+        native.emit(event, []);
         await vi.advanceTimersByTimeAsync(400);
         return panel.selected;
     }
     native.answers.message_inbox = () => ({ items: [] });
-    const panel = effectScope().run(() => usePanel(() => composer))!;
+    const panel = effectScope().run(() => usePanel(() => written))!;
 
     expect(await selectedAfter("messages:new", "")).toBe("ann");
-    expect(await selectedAfter("messages:new", "cyd")).toBe("cyd");
-    expect(await selectedAfter("friends:changed", "")).toBe("cyd");
-    composer.focused = true;
+    expect(await selectedAfter("messages:new", "cyd")).toBe("ann");
+    expect(await selectedAfter("overlay:open", "cyd")).toBe("cyd");
+    written = true;
+    expect(await selectedAfter("overlay:open", "bob")).toBe("cyd");
+    written = false; // it was sent
     expect(await selectedAfter("messages:new", "bob")).toBe("cyd");
-    expect(await selectedAfter("overlay:open", "bob")).toBe("bob");
-    composer.written = true;
-    expect(await selectedAfter("overlay:open", "ann")).toBe("bob");
+
+    let answer = (_: unknown) => {};
+    native.answers.message_inbox = () => new Promise((resolve) => (answer = resolve));
+    native.emit("overlay:open");
+    panel.selected = "ann";
+    answer({ items: [{ with: { username: "bob" }, unread: 1 }] });
+    await vi.advanceTimersByTimeAsync(400);
+    expect(panel.selected, "who was chosen while the service was slow").toBe("ann");
     vi.useRealTimers();
 });
 

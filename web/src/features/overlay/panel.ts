@@ -6,8 +6,8 @@ import { shortDuration } from "@/text/durations";
 import { errorText } from "@/text/errors";
 import { summaryOf } from "@/text/messages";
 
-/** `composer` tells whether something is written in the open conversation, or is about to be. */
-export function usePanel(composer: () => { written: boolean; focused: boolean }) {
+/** `isWritten` tells whether something is written in the open conversation. */
+export function usePanel(isWritten: () => boolean) {
     const panel = reactive({
         content: null as OverlayPanel | null,
         /** Null until the first answer. */
@@ -18,8 +18,9 @@ export function usePanel(composer: () => { written: boolean; focused: boolean })
     });
     let waiting: ReturnType<typeof setTimeout> | undefined;
     let round = 0;
+    let opening = true; // until a conversation is chosen
 
-    function load(opening: boolean) {
+    function load() {
         const mine = ++round;
         const take = <T>(answer: Promise<T>, use: (value: T) => void) =>
             answer.then(
@@ -30,9 +31,10 @@ export function usePanel(composer: () => { written: boolean; focused: boolean })
         void take(invoke("friends_activity"), ({ members }) => (panel.friends = members));
         void take(invoke("message_inbox"), ({ items }) => {
             panel.threads = items;
-            // Or the next Enter would go to somebody else.
-            const { written, focused } = composer();
-            if (written || (focused && !opening)) return;
+            // Whatever the person does there by then: the next letters are not to reach somebody else.
+            const stays = panel.selected && (!opening || isWritten());
+            opening = false;
+            if (stays) return;
             // What a stranger asks waits until somebody wants to see it.
             const friends = items.filter(({ request }) => !request);
             const unread = friends.find((thread) => thread.unread > 0);
@@ -43,20 +45,25 @@ export function usePanel(composer: () => { written: boolean; focused: boolean })
     // Hidden, it opens no conversation: that would count as read.
     function loadSoon() {
         clearTimeout(waiting);
-        waiting = setTimeout(() => globalThis.document?.hidden || load(false), 400);
+        waiting = setTimeout(() => globalThis.document?.hidden || load(), 400);
     }
 
     // What was open has been read.
     watch(
         () => panel.selected,
         (_, before) => {
+            opening = false;
             const left = panel.threads?.find((thread) => thread.with.username === before);
             if (left) left.unread = 0;
         },
+        { flush: "sync" },
     );
 
     const stops = [
-        listen("overlay:open", () => load(true)),
+        listen("overlay:open", () => {
+            opening = true;
+            load();
+        }),
         listen("overlay:voice", (voice) => panel.content && (panel.content.voice = voice)),
         listen("messages:new", loadSoon),
         listen("friends:changed", loadSoon),
@@ -65,7 +72,7 @@ export function usePanel(composer: () => { written: boolean; focused: boolean })
         for (const stop of stops) stop();
         clearTimeout(waiting);
     });
-    load(true);
+    load();
     return panel;
 }
 
