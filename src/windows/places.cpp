@@ -38,8 +38,8 @@ Point centred(const Shell& shell, Size size, double offset)
         if (window->focused())
             front = window->place();
     auto area = monitor_under(shell, front).work_area;
-    return {area.x + std::max(area.width - size.width, 0.0) / 2 + offset,
-            area.y + std::max(area.height - size.height, 0.0) / 2 + offset};
+    auto across = std::max(area.width - size.width, 0.0), down = std::max(area.height - size.height, 0.0);
+    return {area.x + std::min(across / 2 + offset, across), area.y + std::min(down / 2 + offset, down)};
 }
 
 Point bottom_right(const Shell& shell, Size size)
