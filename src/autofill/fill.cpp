@@ -18,6 +18,7 @@ namespace pexlo {
 namespace {
 
 constexpr auto not_taken = "The page would not take it.";
+constexpr auto not_in_front = "Another window came to the front, so nothing more was typed.";
 constexpr std::size_t most_fields = 200;
 constexpr int farthest_name_field = 399; // pixels above the password's
 
@@ -85,7 +86,7 @@ public:
             // The slow question first, so that the answer to the other is fresh.
             bool placed = !in_place || in_place();
             if (!front())
-                return said("Another window came to the front, so nothing more was typed.");
+                return said(not_in_front);
             if (!placed)
                 return said(not_taken);
             if (keys(*typist_))
@@ -181,6 +182,9 @@ private:
 
     Result<> set_field_text(const PageElement& field, std::string_view text)
     {
+        // A browser that is asked comes to the front by itself, over the window that the person has gone to.
+        if (!keyboard_.front())
+            return said(not_in_front);
         if (!view_.ask_for_focus(field) || !keyboard_.front())
             return said(not_taken);
         TRY(keyboard_.pause(60));
@@ -256,6 +260,8 @@ Result<> fill_browser_login(const Platform& system, Clock& clock, std::uint64_t 
         if (!view)
             TRY(keyboard.pause(60));
     }
+    if (!keyboard.front())
+        return said(not_in_front);
     if (!view)
         return said("The page could not be read, so nothing was filled in.");
     return BrowserFill(keyboard, *view, host).fill(login);

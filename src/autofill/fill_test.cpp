@@ -123,6 +123,8 @@ TEST(Fill, TypesIntoThePagesOwnFieldsAndNowhereElse)
          "[name]<all>me The page changed, so the password was not filled in."},
         {[](Scene& s) { s.after("<all>p", [&s] { s.pc.desktop->foreground = another; }); },
          "[name]<all>me[password]<all>p Another window came to the front, so nothing more was typed."},
+        {[](Scene& s) { s.after("me", [&s] { s.pc.desktop->foreground = another; }); },
+         "[name]<all>me Another window came to the front, so nothing more was typed."},
         {[](Scene& s) { s.pc.desktop->foreground = another; },
          " The browser window would not come to the front. Click on it and try again."},
         {[](Scene& s) { s.screens->state.lock()->windows.clear(); }, " The browser window is gone."},
