@@ -179,7 +179,7 @@ test("a second PC asks for the keys, and gets them once the digits are compared"
     assert.equal(await second.text(".digits"), await first.text(".digits"));
     assert.equal((await second.invoke("e2e_status")).state, "restore");
     await second.main.seeAfter(
-        () => first.main.click("dialog footer .primary:enabled"),
+        () => first.main.click("dialog footer .primary[aria-disabled=false]"),
         "Your messages can be read on this PC now.",
     );
     await second.readsTheChannel();
@@ -241,7 +241,7 @@ test("a phone that scans gets the keys after Allow", async () => {
     service.peer.push({ type: "join", link: id, name: "Pocket", pub, proof });
     await first.main.see("Allow Pocket?");
     assert.equal(service.peer.link(id).handoff, null);
-    await first.main.click("dialog footer .primary:enabled");
+    await first.main.click("dialog footer .primary[aria-disabled=false]");
     await first.main.see("Pocket is linked");
     assert.equal(witness("scan", code, own, null, service.peer.link(id).handoff).opened, mira);
 });

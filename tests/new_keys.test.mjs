@@ -84,7 +84,7 @@ test("of two PCs that set an account up at once, the one that waited for its key
 
     await first.main.see("Your phone shows the same six digits?");
     await second.main.seeAfter(
-        () => first.main.click("dialog footer .primary:enabled"),
+        () => first.main.click("dialog footer .primary[aria-disabled=false]"),
         "Your messages can be read on this PC now.",
     );
     for (const pc of [second, first]) {
