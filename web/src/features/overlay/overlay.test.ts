@@ -35,6 +35,10 @@ test("the conversation follows what is unread when the panel opens, and never ch
     answer({ items: [{ with: { username: "bob" }, unread: 1 }] });
     await vi.advanceTimersByTimeAsync(400);
     expect(panel.selected, "who was chosen while the service was slow").toBe("ann");
+
+    native.emit("overlay:open");
+    panel.opening = false; // something was pressed
+    expect(await selectedAfter("messages:new", "bob")).toBe("ann");
     vi.useRealTimers();
 });
 

@@ -15,10 +15,11 @@ export function usePanel(isWritten: () => boolean) {
         threads: null as ChatSummary[] | null,
         problem: null as string | null,
         selected: null as string | null,
+        /** Until a conversation is chosen, or the person does something in the one that is there. */
+        opening: true,
     });
     let waiting: ReturnType<typeof setTimeout> | undefined;
     let round = 0;
-    let opening = true; // until a conversation is chosen
 
     function load() {
         const mine = ++round;
@@ -32,8 +33,8 @@ export function usePanel(isWritten: () => boolean) {
         void take(invoke("message_inbox"), ({ items }) => {
             panel.threads = items;
             // Whatever the person does there by then: the next letters are not to reach somebody else.
-            const stays = panel.selected && (!opening || isWritten());
-            opening = false;
+            const stays = panel.selected && (!panel.opening || isWritten());
+            panel.opening = false;
             if (stays) return;
             // What a stranger asks waits until somebody wants to see it.
             const friends = items.filter(({ request }) => !request);
@@ -52,7 +53,7 @@ export function usePanel(isWritten: () => boolean) {
     watch(
         () => panel.selected,
         (_, before) => {
-            opening = false;
+            panel.opening = false;
             const left = panel.threads?.find((thread) => thread.with.username === before);
             if (left) left.unread = 0;
         },
@@ -61,7 +62,7 @@ export function usePanel(isWritten: () => boolean) {
 
     const stops = [
         listen("overlay:open", () => {
-            opening = true;
+            panel.opening = true;
             load();
         }),
         listen("overlay:voice", (voice) => panel.content && (panel.content.voice = voice)),
