@@ -49,6 +49,12 @@ export async function seat(service, username, { games, modules, data, ...options
             ]),
         hears: (hertz) => until(async () => (await loudness(desk, hertz)) > 0.02, `${username} to hear ${hertz} Hz`),
         hearsNo: (hertz) => until(async () => (await loudness(desk, hertz)) < 0.001, `${hertz} Hz to end for ${username}`),
+        /** One of them in the same half second: a busy machine lets nothing through for as long. */
+        hearsOnly: (hertz, other) =>
+            until(async () => {
+                const sound = await record(desk);
+                return loudnessIn(sound, hertz) > 0.02 && loudnessIn(sound, other) < 0.001;
+            }, `${username} to hear ${hertz} Hz and no ${other} Hz`),
         /** For most of half a second: what a busy machine chops passes a suppressor for a moment, as a voice would. */
         hearsMostlyNo: (hertz) =>
             until(async () => (await loudness(desk, hertz, 0.5)) < 0.001, `${hertz} Hz to fade for ${username}`),
@@ -92,11 +98,19 @@ export async function connect(caller, callee) {
     return windows;
 }
 
-// How strongly a pitch comes out of the speakers: what this share of the next half second's fiftieths stays within.
-async function loudness(desk, hertz, share = 1) {
-    const [rate, span] = [16_000, 320];
-    const record = `parec -d speakers.monitor --format=s16le --channels=1 --rate=${rate} --latency-msec=20 | head -c ${rate}`;
-    const sound = await desk.run("sh", ["-c", record], { encoding: "buffer" });
+const loudness = async (desk, hertz, share) => loudnessIn(await record(desk), hertz, share);
+
+const rate = 16_000;
+
+/** The next half second of the speakers. */
+function record(desk) {
+    const recorder = `parec -d speakers.monitor --format=s16le --channels=1 --rate=${rate} --latency-msec=20 | head -c ${rate}`;
+    return desk.run("sh", ["-c", recorder], { encoding: "buffer" });
+}
+
+// How strongly a pitch comes out of them: what this share of its fiftieths stays within.
+function loudnessIn(sound, hertz, share = 1) {
+    const span = 320;
     const levels = [];
     for (let from = 0; from + span <= sound.length / 2; from += span) {
         let [along, across] = [0, 0];

@@ -117,7 +117,7 @@ test("the key brings the window up with the chooser; the call's voices do not co
     await Promise.all([mira.hears(KORAS), kora.hears(CARD), kora.hears(MIRAS), kora.hears(STREAMED)]);
     await kora.hearsNo(KORAS);
     await press(sharing, "Mute");
-    await kora.hearsNo(MIRAS);
+    await kora.hearsOnly(STREAMED, MIRAS);
     await press(sharing, "Unmute");
     voice.kill();
     streamed.kill();

@@ -171,13 +171,12 @@ void Calls::set_active(const std::string& username, const std::optional<std::str
         return std::exchange(state.active, now);
     });
     if (before && before->username != username) {
-        // Its page would go on, with an open microphone. The payload says that what plays is another call's.
+        // Its page would go on, with an open microphone.
         emit_to_window(before->username, events::call_signal,
                        CallSignal{.id = -core_.clock->uptime().count(),
                                   .from = before->username,
                                   .callId = before->id,
-                                  .kind = "hangup",
-                                  .payload = "{}"});
+                                  .kind = "hangup"});
         tell_active(before->username, false);
     }
     if (before)

@@ -110,11 +110,14 @@ std::optional<CallToast> call_toast_payload(Core& core)
     return core.calls->ringing();
 }
 
-Result<> call_tone(Core& core, std::string name)
+Result<> call_tone(Core& core, const WindowPtr& window, std::string name)
 {
     auto tone = tone_from_name(name);
     if (!tone && name != "none")
         return rejected(400);
+    // Another call has taken the place of this window's, whose page has yet to hear of it.
+    if (auto other = core.calls->talking_to(); other && call_window_label(*other) != window->label())
+        return {};
     if (tone == Tone::Connected)
         core.calls->note_connected();
     if (tone)

@@ -42,9 +42,12 @@ ProcessId process_here(const std::string& told, std::string_view program)
 }
 
 // The module that a device or a stream is part of, or what PipeWire's own loopbacks and filters name in its
-// place. Empty for a program's.
-std::string passed_on_by(std::uint32_t module, const pa_proplist* about)
+// place. Empty for a program's, which PulseAudio counts to the module that all programs are connected by.
+std::string passed_on_by(std::uint32_t module, const pa_proplist* about,
+                         std::uint32_t client = PA_INVALID_INDEX)
 {
+    if (client != PA_INVALID_INDEX)
+        module = PA_INVALID_INDEX;
     const char* group = pa_proplist_gets(about, "node.link-group");
     return module != PA_INVALID_INDEX ? std::to_string(module) : group ? group : "";
 }
@@ -187,13 +190,15 @@ std::set<std::uint32_t> SoundServer::ways_to_microphones()
     };
     auto note_recording = [](pa_context*, const pa_source_output_info* info, int, void* to) {
         if (info)
-            static_cast<Answer*>(to)->passing[passed_on_by(info->owner_module, info->proplist)].from.insert(
-                info->source);
+            static_cast<Answer*>(to)
+                ->passing[passed_on_by(info->owner_module, info->proplist, info->client)]
+                .from.insert(info->source);
     };
     auto note_player = [](pa_context*, const pa_sink_input_info* info, int, void* to) {
         auto& all = *static_cast<Answer*>(to);
         if (auto sink = info ? all.monitors.find(info->sink) : all.monitors.end(); sink != all.monitors.end())
-            all.passing[passed_on_by(info->owner_module, info->proplist)].to.insert(sink->second);
+            all.passing[passed_on_by(info->owner_module, info->proplist, info->client)].to.insert(
+                sink->second);
     };
     // Asked together: it takes one way there and back.
     for (auto* asking : {pa_context_get_sink_info_by_name(context_, "@DEFAULT_SINK@", note_speakers, &answer),

@@ -56,6 +56,22 @@ protected:
         answer.resize(std::fread(answer.data(), 1, answer.size(), running));
         return pclose(running) == 0 ? answer : "";
     }
+    // A program that plays to a device, or records from it.
+    static pid_t begin(const char* way, const char* device)
+    {
+        bool plays = way == std::string_view("--playback");
+        auto program = fork();
+        if (program == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGTERM);
+            execlp("pacat", "pacat", "--raw", way, device, plays ? "/dev/zero" : "/dev/null", nullptr);
+            _exit(127);
+        }
+        while (pactl(fmt::format(R"(list {} | grep 'process.id = "{}"')",
+                                 plays ? "sink-inputs" : "source-outputs", program))
+                   .empty())
+            usleep(10'000);
+        return program;
+    }
     // Until it ends or something is heard.
     static bool hears_something(SoundCapture& capture)
     {
@@ -90,11 +106,11 @@ TEST_F(SoundTest, OnlyWhatComesOutOfAMicrophoneAndNoSpeakersIsLeftOut)
         bool heard;
     };
     const std::string null = "module-null-sink norewinds=1 sink_name=",
-                      streamed = "module-remap-source master=";
+                      streamed = "module-remap-source source_name=b master=";
     for (const auto& [what, modules, heard] :
          {Case{"a voice changer", {null + "a", streamed + "a.monitor"}, false},
           Case{"one that is mixed with others",
-               {null + "a", null + "b", "module-loopback source=a.monitor sink=b", streamed + "b.monitor"},
+               {null + "a", null + "c", "module-loopback source=a.monitor sink=c", streamed + "c.monitor"},
                false},
           Case{"a game that is streamed",
                {null + "a", streamed + "a.monitor", "module-loopback source=a.monitor sink=speakers"},
@@ -103,23 +119,20 @@ TEST_F(SoundTest, OnlyWhatComesOutOfAMicrophoneAndNoSpeakersIsLeftOut)
                {"module-remap-sink sink_name=a master=speakers", streamed + "a.monitor"},
                true},
           Case{"a microphone that is listened to",
-               {null + "a", streamed + "a.monitor source_name=b", "module-loopback source=b sink=speakers"},
+               {null + "a", streamed + "a.monitor", "module-loopback source=b sink=speakers"},
                true}}) {
         SCOPED_TRACE(what);
         std::vector<std::string> loaded;
         for (const auto& module : modules)
             loaded.push_back(pactl("load-module " + module));
-        auto player = fork();
-        if (player == 0) {
-            prctl(PR_SET_PDEATHSIG, SIGTERM);
-            execlp("pacat", "pacat", "--raw", "--device=a", "/dev/zero", nullptr);
-            _exit(127);
-        }
-        while (pactl(fmt::format(R"(list sink-inputs | grep 'process.id = "{}"')", player)).empty())
-            usleep(10'000);
+        // The other two are a call's: what it records is not what it plays.
+        auto player = begin("--playback", "--device=a");
+        auto programs = {player, begin("--record", "--device=b"), begin("--playback", "--device=speakers")};
         EXPECT_EQ(std::ranges::count(sound->playing_processes(), ProcessId(player)), heard);
-        kill(player, SIGTERM);
-        waitpid(player, nullptr, 0);
+        for (auto program : programs) {
+            kill(program, SIGTERM);
+            waitpid(program, nullptr, 0);
+        }
         for (const auto& module : loaded | std::views::reverse)
             pactl("unload-module " + module);
     }

@@ -180,8 +180,7 @@ export class CallController {
             // With a payload it was the caller's offer to another PC of this account.
             this.end({ note: payload ? "Answered on another PC" : "Missed call", keepTone: true });
         } else if (kind === "hangup") {
-            // With a payload it is the program's own: another call has taken this one's place.
-            this.end({ note: "Call ended", keepTone: !!payload });
+            this.end({ note: "Call ended" });
         } else if (kind === "offer" || kind === "answer") {
             const { sdp } = JSON.parse(payload!);
             if (typeof sdp === "string") await call.negotiation?.takeDescription(kind, sdp);
