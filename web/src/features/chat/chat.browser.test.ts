@@ -76,6 +76,20 @@ it("takes what is typed after a press on an emoji into the message", async () =>
     await page.getByRole("dialog", { name: "Emoji" }).waitFor({ state: "hidden" });
 });
 
+it("writes on after a press on a link, whose text can be selected too", async () => {
+    const page = await chat("u=mika");
+    const link = page.getByRole("link").first();
+    await link.click();
+    await page.keyboard.type("seen it");
+    expect(await page.getByRole("textbox", { name: "Message to" }).inputValue()).toBe("seen it");
+    const { x, y, width, height } = (await link.boundingBox())!;
+    await page.mouse.move(x + 2, y + height / 2);
+    await page.mouse.down();
+    await page.mouse.move(x + width - 2, y + height / 2, { steps: 5 });
+    await page.mouse.up();
+    expect(await page.evaluate(() => String(getSelection()))).not.toBe("");
+});
+
 it("takes away one file after the other by quick presses at one spot", async () => {
     const page = await chat("u=mika");
     const remove = page.getByRole("button", { name: "Remove notes.txt" });
