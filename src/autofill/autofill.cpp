@@ -113,6 +113,12 @@ Result<> Autofill::fill(std::string_view entry_id, bool submit)
     if (!card || std::ranges::find(card->choices, entry_id, &FillChoice::id) == card->choices.end())
         return said(fmt::format("That login is not for {}.", name_of(offer->host)));
 
+    // The press on the offer brought Pexlo to the front. Whoever has left it since writes elsewhere.
+    const auto& system = core_.system;
+    if (auto front = system.desktop->front_window();
+        front && front->id != offer->window && front->process != system.processes->own())
+        return said("Another window came to the front, so nothing was typed.");
+
     auto entry = TRY(core_.vault->entry(entry_id));
     Login login{std::move(entry.username), std::move(entry.password)};
     if (login.password.empty() || count_chars(login.password.reveal()) > longest_typed ||

@@ -105,6 +105,9 @@ TEST_F(AutofillTest, FillsOnlyALoginOfTheOfferedSite)
     EXPECT_EQ(outcome(core.autofill->fill(shop, false)), "said:That login is not for bank.example.");
     EXPECT_THAT(outcome(core.autofill->fill(bank, false)),
                 testing::StartsWith("said:This login has no password"));
+    pc.desktop->foreground = editor;
+    EXPECT_EQ(outcome(core.autofill->fill(bank, false)),
+              "said:Another window came to the front, so nothing was typed.");
     vault->lock();
     EXPECT_EQ(outcome(core.autofill->fill(bank, false)), "said:That login is not for bank.example.");
 }
