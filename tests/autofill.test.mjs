@@ -174,17 +174,23 @@ test("a browser that hangs freezes nothing, and is served afterwards", async () 
     assert.equal(await value("user"), username);
 });
 
-test("a search bar that opens while a password is typed gets no more than was on its way", async () => {
-    let filling;
+// It is under way: a browser that was slow to answer ends one, and gets another.
+async function beginFill(id, field, begun) {
+    let told;
     await until(async () => {
         let ended = false;
         await offerAt("shop.example/login"); // so that the next offer is a fresh one
-        filling = fill(await offerAt("bank.example/login"), ids.secret).finally(() => (ended = true));
-        await until(async () => ended || (await value("pass")).startsWith("bb"), "the typing");
-        return !ended; // by a browser that was slow to answer
+        told = fill(await offerAt("bank.example/login"), id).finally(() => (ended = true));
+        await until(async () => ended || (await value(field)).startsWith(begun), "the typing");
+        return !ended;
     }, "a fill that goes on");
+    return { told };
+}
+
+test("a search bar that opens while a password is typed gets no more than was on its way", async () => {
+    const filling = await beginFill(ids.secret, "pass", "bb");
     await xdotool("key", "ctrl+f");
-    assert.equal(await filling, refusal);
+    assert.equal(await filling.told, refusal);
     await xdotool("key", "period", "ctrl+a", "ctrl+c");
     const copied = () => desk.run("xclip", ["-o", "-selection", "clipboard"]).catch(() => "");
     const searched = await until(async () => (await copied()).endsWith(".") && copied(), "the search bar's text");
@@ -192,18 +198,23 @@ test("a search bar that opens while a password is typed gets no more than was on
     await xdotool("key", "Escape");
 });
 
+test("another tab that is opened while a password is typed gets no more than was on its way", async (t) => {
+    const other = await browser.page.browser().newPage();
+    t.after(() => other.close());
+    await other.goto("http://bank.example/login");
+    await other.focus("#pass");
+    await browser.page.bringToFront();
+    const filling = await beginFill(ids.secret, "pass", "bb");
+    await xdotool("key", "ctrl+Tab");
+    assert.equal(await filling.told, refusal);
+    assert.match(await other.$eval("#pass", (field) => field.value), /^b{0,2}$/);
+});
+
 // The last with the browser: a key that was on its way lands in the address bar, and stays there from page to page.
 test("a click into the address bar ends the typing, though the page still calls its field focused", async () => {
-    await offerAt("shop.example/login"); // the bank's offer was used up
-    let filling;
-    await until(async () => {
-        let ended = false;
-        filling = fill(await offerAt("bank.example/login"), ids.long).finally(() => (ended = true));
-        await until(async () => ended || (await value("user")).startsWith("nn"), "the typing");
-        return !ended; // by a browser that was slow to answer
-    }, "a fill that goes on");
+    const filling = await beginFill(ids.long, "user", "nn");
     await xdotool("mousemove", "450", "63", "click", "1");
-    assert.equal(await filling, refusal);
+    assert.equal(await filling.told, refusal);
     assert.equal(await value("pass"), "");
 });
 

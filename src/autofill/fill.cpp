@@ -175,9 +175,13 @@ private:
     Result<> type_into(const PageElement& element, std::string_view text)
     {
         // A page that has just left still names its field for a while, but the browser's own bar has changed.
-        return keyboard_.type(text, [&, address = view_.address()] {
-            return view_.has_focus(element) && view_.address() == address;
-        });
+        // What stands behind a "?" or "#" a page may also change while it stays.
+        auto place = [&] {
+            auto address = view_.address().value_or("");
+            return address.substr(0, address.find_first_of("?#"));
+        };
+        return keyboard_.type(
+            text, [&, begun_at = place()] { return view_.has_focus(element) && place() == begun_at; });
     }
 
     Result<> set_field_text(const PageElement& field, std::string_view text)

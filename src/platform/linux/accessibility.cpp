@@ -72,7 +72,7 @@ public:
 
     std::optional<std::vector<PageElement>> fields(std::size_t most) override
     {
-        auto document = page();
+        auto document = searched_ = page();
         auto found =
             document ? asker_.search(*document, {Role::Entry, Role::PasswordText}, {}, most) : std::nullopt;
         if (!found)
@@ -89,15 +89,15 @@ public:
 
     std::optional<PageElement> focused() override
     {
-        auto document = page();
+        auto document = searched_ = page();
         auto found = document ? asker_.search(*document, {}, State::Focused, 1) : std::nullopt;
         return found && !found->empty() ? describe(found->front()) : std::nullopt;
     }
 
     bool has_focus(const PageElement& element) override
     {
-        // A page goes on naming its field while the keys go to the address bar.
-        return !own_control_has_focus() && asker_.is(window_, State::Active) &&
+        // A page goes on naming its field while the keys go to the address bar or to another tab.
+        return !own_control_has_focus() && asker_.is(window_, State::Active) && page() == searched_ &&
                asker_.is(node_of(element), State::Focused);
     }
 
@@ -168,10 +168,11 @@ private:
         return found;
     }
 
-    // Looked for anew only when another one is on show.
+    // Looked for anew only when another one is on show. That of a tab that was left says it still shows, but
+    // lies in no window.
     std::optional<Node> page()
     {
-        if (document_ && asker_.is(*document_, State::Showing))
+        if (document_ && asker_.is(*document_, State::Showing) && asker_.parent(*document_))
             return document_;
         document_.reset();
         visit_controls([&](const Node& node, Role role) {
@@ -211,7 +212,7 @@ private:
 
     Asker asker_;
     const Node window_;
-    std::optional<Node> address_bar_, document_;
+    std::optional<Node> address_bar_, document_, searched_; // the last: the page whose fields were given
     std::vector<Node> parts_, focusable_;
     std::optional<std::chrono::steady_clock::time_point> focusable_found_;
 };

@@ -93,6 +93,8 @@ std::optional<Node> Asker::parent(const Node& node)
         return std::nullopt;
     const char *program = nullptr, *path = nullptr;
     g_variant_get(parent, "(&s&o)", &program, &path);
+    if (std::string_view(path) == "/org/a11y/atspi/null")
+        return std::nullopt;
     return Node{program, path};
 }
 
