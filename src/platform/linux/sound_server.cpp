@@ -173,6 +173,10 @@ std::set<std::uint32_t> SoundServer::ways_to_microphones()
         if (info)
             static_cast<Answer*>(to)->heard.insert(info->monitor_source);
     };
+    auto note_far_speakers = [](pa_context*, const pa_sink_info* info, int, void* to) {
+        if (info && info->flags & PA_SINK_NETWORK)
+            static_cast<Answer*>(to)->heard.insert(info->monitor_source);
+    };
     auto note_source = [](pa_context*, const pa_source_info* info, int, void* to) {
         if (!info)
             return;
@@ -202,6 +206,7 @@ std::set<std::uint32_t> SoundServer::ways_to_microphones()
     };
     // Asked together: it takes one way there and back.
     for (auto* asking : {pa_context_get_sink_info_by_name(context_, "@DEFAULT_SINK@", note_speakers, &answer),
+                         pa_context_get_sink_info_list(context_, note_far_speakers, &answer),
                          pa_context_get_source_info_list(context_, note_source, &answer),
                          pa_context_get_source_output_info_list(context_, note_recording, &answer),
                          pa_context_get_sink_input_info_list(context_, note_player, &answer)})

@@ -118,6 +118,11 @@ TEST_F(SoundTest, OnlyWhatComesOutOfAMicrophoneAndNoSpeakersIsLeftOut)
           Case{"a filter before the speakers",
                {"module-remap-sink sink_name=a master=speakers", streamed + "a.monitor"},
                true},
+          Case{"speakers in another room, with an echo canceller",
+               {null + "c",
+                fmt::format("module-tunnel-sink sink_name=t sink=c server={}", getenv("PULSE_SERVER")),
+                "module-echo-cancel aec_method=null source_name=b sink_name=a sink_master=t"},
+               true},
           Case{"a microphone that is listened to",
                {null + "a", streamed + "a.monitor", "module-loopback source=b sink=speakers"},
                true}}) {
