@@ -116,6 +116,9 @@ for (const compositor of [false, true])
             gameSaw = "";
             await xdotool(`mousemove ${x} ${y} click 1`, "type gg");
             await until(() => panel.evaluate("document.querySelector('textarea').value === 'gg'"), "what was typed");
+            const [left, top] = await standsAbove(panel, "[aria-current=true] .avatar"); // whose chat is open already
+            await xdotool(`mousemove ${left} ${top} click 1`, "key w p");
+            await until(() => panel.evaluate("document.querySelector('textarea').value === 'ggwp'"), "what was typed after it");
             await picture("panel");
             assert.doesNotMatch(gameSaw, /keysym 0x67/);
             assert.equal(await panel.page.$("::-p-text(Deafen)"), null);

@@ -10,8 +10,11 @@ const { effectScope } = await import("vue");
 test("the conversation follows what is unread when the panel opens, and never changes before the person’s eyes", async () => {
     vi.useFakeTimers();
     let written = false;
-    async function selectedAfter(event: string, unread: string) {
-        const items = ["ann", "bob", "cyd"].map((username) => ({ with: { username }, unread: Number(username === unread) }));
+    async function selectedAfter(event: string, ...unread: string[]) {
+        const items = ["ann", "bob", "cyd"].map((username) => ({
+            with: { username },
+            unread: Number(unread.includes(username)),
+        }));
         native.answers.message_inbox = () => ({ items });
         native.emit(event, []);
         await vi.advanceTimersByTimeAsync(400);
@@ -27,6 +30,8 @@ test("the conversation follows what is unread when the panel opens, and never ch
     expect(await selectedAfter("overlay:open", "bob")).toBe("cyd");
     written = false; // it was sent
     expect(await selectedAfter("messages:new", "bob")).toBe("cyd");
+    expect(await selectedAfter("overlay:open", "bob", "cyd"), "who has written, too, and is read first").toBe("cyd");
+    expect(await selectedAfter("overlay:open", "bob")).toBe("bob");
 
     let answer = (_: unknown) => {};
     native.answers.message_inbox = () => new Promise((resolve) => (answer = resolve));

@@ -32,8 +32,10 @@ export function usePanel(isWritten: () => boolean) {
         void take(invoke("friends_activity"), ({ members }) => (panel.friends = members));
         void take(invoke("message_inbox"), ({ items }) => {
             panel.threads = items;
-            // Whatever the person does there by then: the next letters are not to reach somebody else.
-            const stays = panel.selected && (!panel.opening || isWritten());
+            // Whatever the person does there by then: the next letters are not to reach somebody else. What is new there
+            // counts as read already.
+            const hasNews = items.some((thread) => thread.with.username === panel.selected && thread.unread > 0);
+            const stays = panel.selected && (!panel.opening || isWritten() || hasNews);
             panel.opening = false;
             if (stays) return;
             // What a stranger asks waits until somebody wants to see it.
