@@ -175,12 +175,14 @@ test("a browser that hangs freezes nothing, and is served afterwards", async () 
 });
 
 // It is under way: a browser that was slow to answer ends one, and gets another.
-async function beginFill(id, field, begun) {
+async function beginFill(id, field, begun, path = "login") {
     let told;
     await until(async () => {
         let ended = false;
         await offerAt("shop.example/login"); // so that the next offer is a fresh one
-        told = fill(await offerAt("bank.example/login"), id).finally(() => (ended = true));
+        const offer = await offerAt(`bank.example/${path}`);
+        await browser.page.focus("#user");
+        told = fill(offer, id).finally(() => (ended = true));
         await until(async () => ended || (await value(field)).startsWith(begun), "the typing");
         return !ended;
     }, "a fill that goes on");
@@ -198,16 +200,23 @@ test("a search bar that opens while a password is typed gets no more than was on
     await xdotool("key", "Escape");
 });
 
-test("another tab that is opened while a password is typed gets no more than was on its way", async (t) => {
+test("another tab that is opened during a fill gets no more of the password than was on its way", async (t) => {
     const other = await browser.page.browser().newPage();
     t.after(() => other.close());
-    await other.goto("http://bank.example/login");
-    await other.focus("#pass");
-    await browser.page.bringToFront();
-    const filling = await beginFill(ids.secret, "pass", "bb");
-    await xdotool("key", "ctrl+Tab");
-    assert.equal(await filling.told, refusal);
-    assert.match(await other.$eval("#pass", (field) => field.value), /^b{0,2}$/);
+    for (const [path, field, begun] of [
+        ["login", "pass", "bb"],
+        ["login/two-fields", "user", username], // the password would come next, where a Tab leads
+    ]) {
+        await other.bringToFront();
+        await other.goto("http://bank.example/login/two-fields");
+        await other.focus("#user");
+        await browser.page.bringToFront();
+        const filling = await beginFill(ids.secret, field, begun, path);
+        await xdotool("key", "ctrl+Tab");
+        assert.equal(await filling.told, refusal);
+        const values = await other.$$eval("input", (fields) => fields.map((field) => field.value));
+        assert.match(values.join(""), /^b{0,2}$/, path);
+    }
 });
 
 // The last with the browser: a key that was on its way lands in the address bar, and stays there from page to page.

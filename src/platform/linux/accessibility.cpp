@@ -89,8 +89,10 @@ public:
 
     std::optional<PageElement> focused() override
     {
-        auto document = searched_ = page();
-        auto found = document ? asker_.search(*document, {}, State::Focused, 1) : std::nullopt;
+        // Never of another tab: it would get what is meant for the page whose fields were given.
+        auto document = page();
+        auto found = document && document == searched_ ? asker_.search(*document, {}, State::Focused, 1)
+                                                       : std::nullopt;
         return found && !found->empty() ? describe(found->front()) : std::nullopt;
     }
 
