@@ -178,7 +178,7 @@ private:
         // What stands behind a "?" or "#" a page may also change while it stays.
         auto place = [&] {
             auto address = view_.address().value_or("");
-            return address.substr(0, address.find_first_of("?#"));
+            return std::pair(url_site_host(address), url_path(address));
         };
         return keyboard_.type(
             text, [&, begun_at = place()] { return view_.has_focus(element) && place() == begun_at; });

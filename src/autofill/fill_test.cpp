@@ -121,7 +121,10 @@ TEST(Fill, TypesIntoThePagesOwnFieldsAndNowhereElse)
          "[name]<all>me[password]<all>p The page would not take it."},
         {[](Scene& s) { s.after("me", [&s] { s.page.address = "evil.example"; }); },
          "[name]<all>me The page changed, so the password was not filled in."},
-        {[](Scene& s) { s.after("<all>m", [&s] { s.page.address += "?name=m#typing"; }); },
+        {[](Scene& s) {
+             s.page.address = "bank.example"; // as browsers show it, without a slash
+             s.after("<all>m", [&s] { s.page.address = "bank.example/?name=m#typing"; });
+         },
          "[name]<all>me[password]<all>pw"},
         {[](Scene& s) { s.after("<all>p", [&s] { s.pc.desktop->foreground = another; }); },
          "[name]<all>me[password]<all>p Another window came to the front, so nothing more was typed."},
